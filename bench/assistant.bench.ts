@@ -58,7 +58,7 @@ async function evidence(user: TestClient, folder: string, url: string, key: stri
   db.prepare('ATTACH ? AS vectors').run(join(folder, indexFile))
   const expression = createQuestionWords(db)
     .rarestWords(question)
-    .map(({ phrase }) => phrase)
+    .map(({ matchExpression }) => matchExpression)
     .join(' OR ')
   const byWords = db.prepare(
     `SELECT notes.* FROM note_search

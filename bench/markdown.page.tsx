@@ -41,7 +41,7 @@ const awareness = new Awareness(doc)
 /** As the pane does it once the document has come. */
 function join(editor: EditorHandle | null): void {
   if (!isShared || !editor) return
-  const shared = { text, awareness, whenSafe: async () => true, editorClosed() {} }
+  const shared = { text, awareness, whenStored: async () => true, onEditorClosed() {} }
   if (!editor.startCollaboration?.(shared)) setTimeout(() => join(editor), 50)
 }
 

@@ -52,6 +52,6 @@ window.shown = new Promise((resolve) => {
     void drawn()
   } else {
     const copy = { content, contentFormat: isMarkdown ? 'markdown' : 'tiptap-json' } as const
-    createRoot(root).render(<SharedText copy={copy} onRendered={drawn} />)
+    createRoot(root).render(<SharedText note={copy} onRendered={drawn} />)
   }
 })

@@ -43,12 +43,12 @@ import { removeDeletedFiles } from './files/attachments'
 import { createFileStore } from './files/fileStore'
 import { discardPendingFiles } from './files/pendingFiles'
 import { installErrorHandler, throwUnknownRoute } from './httpError'
-import { rollBackUnfinished } from './imports/provisionalRecords'
+import { rollBackUnfinishedImports } from './imports/provisionalRecords'
 import { logEventLoopBlocks } from './log'
-import { networkOf, refuseForeignPreflights, warnOfUnlistedProxy } from './network/visitors'
+import { networkOf, refuseForeignPreflights, warnOfUnlistedProxy } from './network/clientOrigin'
 import { createNoteDocuments } from './notes/documents'
-import { createLibrary } from './notes/library'
-import { forgetOldDeletions } from './notes/spaceSync'
+import { createNodeLibrary } from './notes/nodeLibrary'
+import { pruneDeletionLog } from './notes/spaceSync'
 import { createRealtime } from './realtime'
 import { compressAnswers } from './requests/compressAnswers'
 import { installIdempotency, recordBodyHash } from './requests/idempotency'
@@ -57,7 +57,7 @@ import { drainRefusedBodies } from './requests/refusedBodies'
 import { createAccess } from './rights/access'
 import { createAuth } from './rights/auth'
 import { createSecrets } from './rights/secrets'
-import { accountRoutes, ensureAdministrator, noForeignAccounts } from './routes/accounts'
+import { accountRoutes, ensureAdministrator, foreignRegistrationError } from './routes/accounts'
 import { aiRoutes } from './routes/ai'
 import { aiChatRoutes } from './routes/aiChats'
 import { aiSettingsRoutes } from './routes/aiSettings'
@@ -65,10 +65,11 @@ import { aiToolRoutes } from './routes/aiTools'
 import { backupRoutes } from './routes/backups'
 import { blockRoutes } from './routes/blocks'
 import { commentRoutes } from './routes/comments'
-import { dataFileRoutes } from './routes/dataFile'
+import { databaseFileRoutes } from './routes/dataFile'
 import { diaryRoutes } from './routes/diary'
 import { exportDownloadRoutes } from './routes/exportDownloads'
-import { favoriteRoutes } from './routes/favorites'
+import { favoritesImportRoutes } from './routes/favoritesImport'
+import { fileLibraryRoutes } from './routes/fileLibrary'
 import { fileRoutes } from './routes/files'
 import { folderSyncRoutes } from './routes/folderSync'
 import { guestRoutes } from './routes/guests'
@@ -76,7 +77,6 @@ import { habitRoutes } from './routes/habits'
 import { importRoutes } from './routes/imports'
 import { jobRoutes } from './routes/jobs'
 import { journalRoutes } from './routes/journals'
-import { libraryRoutes } from './routes/library'
 import { markdownExportRoutes } from './routes/markdownExports'
 import { mindMapRoutes } from './routes/mindmaps'
 import { notebookMemberRoutes } from './routes/notebookMembers'
@@ -111,7 +111,7 @@ import { treeRoutes } from './routes/tree'
 import { userRoutes } from './routes/users'
 import { versionRoutes } from './routes/versions'
 import { workspaceRoutes } from './routes/workspaces'
-import { createGate, refuseWhileClosed } from './scheduling/gate'
+import { createGate, refuseWhileRestoring } from './scheduling/gate'
 import { installLargePayloads } from './scheduling/largePayloads'
 import { createLongWork, registerRestoreResult } from './scheduling/longWork'
 import { createScheduler, type Scheduler } from './scheduling/scheduler'
@@ -124,7 +124,7 @@ const families: readonly RouteFamily[] = [
   siteRoutes,
   systemUpdateRoutes,
   backupRoutes,
-  dataFileRoutes,
+  databaseFileRoutes,
   storageRoutes,
   jobRoutes,
   accountRoutes,
@@ -134,7 +134,7 @@ const families: readonly RouteFamily[] = [
   tokenRoutes,
   preferenceRoutes,
   fileRoutes,
-  libraryRoutes,
+  fileLibraryRoutes,
   exportDownloadRoutes,
   markdownExportRoutes,
   packageRoutes,
@@ -147,7 +147,7 @@ const families: readonly RouteFamily[] = [
   folderSyncRoutes,
   remoteImageRoutes,
   phoneImportRoutes,
-  favoriteRoutes,
+  favoritesImportRoutes,
   offlineSyncRoutes,
   versionRoutes,
   commentRoutes,
@@ -197,8 +197,8 @@ export async function buildApp(options: Pick<Settings, 'dataFolder'> & Partial<S
   await ensureAdministrator(services)
   // If the server was killed, some documents are newer than the rows of their notes.
   services.documents.flush()
-  forgetOldDeletions(services)
-  rollBackUnfinished(services.db)
+  pruneDeletionLog(services)
+  rollBackUnfinishedImports(services.db)
   discardPendingFiles(services.db)
   await removeDeletedFiles(services)
   const app = Fastify({
@@ -214,7 +214,7 @@ export async function buildApp(options: Pick<Settings, 'dataFolder'> & Partial<S
   })
   app.addHook('onClose', async () => {
     services.documents.close()
-    services.auth.accessTokens.storeCalls()
+    services.auth.accessTokens.flushUsageCounts()
     await services.vectors.close()
     services.db.close()
   })
@@ -242,7 +242,7 @@ export async function buildApp(options: Pick<Settings, 'dataFolder'> & Partial<S
 
   installJsonParser(app, services.scheduler, clientKeyOf)
   installErrorHandler(app)
-  refuseForeignPreflights(app, '/api/auth/register', noForeignAccounts)
+  refuseForeignPreflights(app, '/api/auth/register', foreignRegistrationError)
   await app.register(cors, {
     // The desktop and Android shells load pages from other origins, also "null". The only cookie isn't accepted there.
     origin: true,
@@ -272,18 +272,18 @@ export async function buildApp(options: Pick<Settings, 'dataFolder'> & Partial<S
   await app.register(
     async (scope) => {
       scope.setNotFoundHandler(throwUnknownRoute)
-      refuseWhileClosed(services.gate, scope)
+      refuseWhileRestoring(services.restoreGate, scope)
       scope.addHook('onRoute', ({ config }) => {
-        if (config?.scope) services.auth.accessTokens.acceptScope(config.scope)
+        if (config?.scope) services.auth.accessTokens.addAvailableScope(config.scope)
       })
       scope.addHook('onRequest', async (request) => {
-        const user = request.routeOptions.url ? services.auth.admit(request) : undefined
+        const user = request.routeOptions.url ? services.auth.authenticate(request) : undefined
         if (user) clientKeys.set(request, user.id)
       })
       compressAnswers(scope)
-      const storedResponses = openWorkFolder(settings.dataFolder, 'answers')
+      const responseFolder = openWorkFolder(settings.dataFolder, 'answers')
       const { db, longWork } = services
-      installIdempotency(scope, { db, folder: storedResponses, clientKeyOf, isJobRunning: longWork.isRunning })
+      installIdempotency(scope, { db, folder: responseFolder, clientKeyOf, isJobRunning: longWork.isRunning })
       services.scheduler.install(scope, clientKeyOf)
       installLargePayloads(scope, { folder: openWorkFolder(settings.dataFolder, 'aside'), clientKeyOf })
       for (const addRoutes of families) addRoutes(scope, services)
@@ -300,9 +300,9 @@ function openServices(settings: Settings): Services {
   const auth = createAuth(db, secrets)
   const access = createAccess(db, secrets)
   const transaction = createTransaction(db)
-  const gate = createGate()
+  const restoreGate = createGate()
   const scheduler = createScheduler()
-  const documents = createNoteDocuments({ db, access, transaction, gate, scheduler })
+  const documents = createNoteDocuments({ db, access, transaction, gate: restoreGate, scheduler })
   const services: Services = {
     settings,
     db,
@@ -315,14 +315,14 @@ function openServices(settings: Settings): Services {
     realtime: createRealtime(auth, access, documents, scheduler),
     files: createFileStore(settings.dataFolder),
     longWork: createLongWork(openWorkFolder(settings.dataFolder, 'results')),
-    gate,
+    restoreGate,
     vectors: createVectorIndex({ db, access, secrets, folder: settings.dataFolder }),
     latestRelease: createReleases(settings.releaseUrl),
   }
-  const library = createLibrary(services)
-  documents.onStored((note, id) => {
+  const library = createNodeLibrary(services)
+  documents.onStored((note, writerId) => {
     // Without a connection id, the page that sent the text is notified, too.
-    const writer = { id, connectionId: null }
+    const writer = { id: writerId, connectionId: null }
     services.realtime.publishNoteUpdated(note, writer)
     library.publishListItem(writer, note)
   })

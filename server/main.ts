@@ -6,9 +6,9 @@ import { formatBytes } from '@/lib/formatBytes'
 import { normalizePublicOrigin } from '@/lib/webOrigin'
 import { freeBytes } from './data/freeBytes'
 import { addLogTimestamps } from './log'
-import { isNetwork } from './network/visitors'
-import { startServer } from './restartable'
+import { isIpRange } from './network/clientOrigin'
 import { defaultAdminPassword } from './services'
+import { startServer } from './startServer'
 
 interface Registration {
   hasUsers: boolean
@@ -30,7 +30,7 @@ const releaseUrl = process.env.SORNA_RELEASES || undefined
 const publicWebOrigin = process.env.PUBLIC_WEB_ORIGIN
 const backupFolder = process.env.SORNA_BACKUPS ? resolve(process.env.SORNA_BACKUPS) : undefined
 const trustedProxies = (process.env.SORNA_TRUSTED_PROXIES ?? '').split(/[\s,]+/).filter(Boolean)
-const opensWebPages = process.env.SORNA_WEB_UI === 'on'
+const enablesWebUi = process.env.SORNA_WEB_UI === 'on'
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535) {
   exitWithError(`SORNA_PORT isn't a port number: ${process.env.SORNA_PORT}`)
@@ -53,7 +53,7 @@ if (backupFolder && !existsSync(backupFolder)) {
 }
 
 for (const proxy of trustedProxies)
-  if (!isNetwork(proxy)) exitWithError(`SORNA_TRUSTED_PROXIES contains neither an address nor a network: ${proxy}`)
+  if (!isIpRange(proxy)) exitWithError(`SORNA_TRUSTED_PROXIES contains neither an address nor a network: ${proxy}`)
 
 addLogTimestamps()
 
@@ -65,7 +65,7 @@ try {
       releaseUrl,
       publicWebOrigin,
       trustedProxies,
-      opensWebPages,
+      enablesWebUi,
       backupFolder,
       storage: readStorageSettings(process.env),
       ...(clientFolder && { clientFolder }),

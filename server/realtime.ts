@@ -154,7 +154,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const message = { workspaceId, taskIds: [id], ...actorFields(actor) }
       sendTo(connectionsOf(actor.id), 'reminders:changed', message)
     },
-    publishNotesImported(resource: Resource, reason?: string) {
+    publishTreeChanged(resource: Resource, reason?: string) {
       publish(resource, 'notes:imported', { reason })
     },
     /** The folder's password was changed or removed. Pages that had unlocked it ask again. */

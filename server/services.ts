@@ -22,7 +22,7 @@ export interface Services {
   realtime: Realtime
   files: FileStore
   longWork: LongWork
-  gate: Gate
+  restoreGate: Gate
   vectors: VectorIndex
   latestRelease(): Promise<LatestReleaseInfo>
 }

@@ -102,7 +102,7 @@ export interface Settings {
   /** Origin of share links, unless an administrator has set another one. */
   publicWebOrigin?: string
   /** Switches the web interface on again after an administrator has switched it off. */
-  opensWebPages?: boolean
+  enablesWebUi?: boolean
   /** The backup folder, unless an administrator has chosen another one. */
   backupFolder?: string
   /** The bucket for files, unless an administrator has set another one. */
@@ -127,7 +127,7 @@ export interface Gate {
   open(): void
 }
 
-interface ModuleAccess {
+interface FeatureAccess {
   rightsOn(user: Principal, resource: Resource): EffectiveRights | undefined
   may(user: Principal, right: Right, resource: Resource): boolean
   require<T extends Resource>(user: Principal, right: Right, resource: T | undefined): T
@@ -141,9 +141,9 @@ export interface SqlCondition {
 }
 
 /** All permission checks. Implemented and documented in `rights/access.ts`. */
-export interface Access extends ModuleAccess {
+export interface Access extends FeatureAccess {
   /** The checks for a module that workspaces can switch off. */
-  forModule(feature?: Feature): ModuleAccess
+  forFeature(feature?: Feature): FeatureAccess
   isOwner(user: Principal, space: Space): boolean
   pathOf(node: NodeKey | null): NodeKey[]
   isDenied(userId: string, node: NodeKey): boolean

@@ -16,8 +16,8 @@ Object.assign(screen, getQueriesForElement(document.body, queries))
 const { setup, ...userActions } = userEvent
 for (const [name, act] of Object.entries(userActions) as [string, (...args: unknown[]) => unknown][]) {
   const actInPage = (...args: unknown[]) => {
-    const options = act.length
-    args[options] = { document, ...(args[options] as object) }
+    const optionsIndex = act.length
+    args[optionsIndex] = { document, ...(args[optionsIndex] as object) }
     return act(...args)
   }
   Object.assign(userEvent, { [name]: actInPage })

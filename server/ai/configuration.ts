@@ -50,7 +50,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
   const findSettings = db.prepare('SELECT * FROM ai_settings WHERE userId = ?')
   const findProfile = db.prepare('SELECT * FROM ai_profiles WHERE id = ? AND userId = ?')
   const findRole = db.prepare('SELECT role FROM users WHERE id = ?').pluck()
-  const findAddresses = db
+  const findAdminUrls = db
     .prepare(
       `SELECT apiUrl FROM ai_profiles JOIN users ON users.id = userId WHERE role = 'admin'
        UNION SELECT embeddingUrl FROM ai_settings JOIN users ON users.id = userId WHERE role = 'admin'`,
@@ -72,17 +72,17 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     const origin = originOf(url)
     const allowPrivateNetwork =
       findRole.get(userId) === 'admin' ||
-      (findAddresses.all() as string[]).some((configuredUrl) => originOf(configuredUrl) === origin)
+      (findAdminUrls.all() as string[]).some((configuredUrl) => originOf(configuredUrl) === origin)
     return { url, key, provider, allowPrivateNetwork: allowPrivateNetwork && origin !== '' }
   }
 
   function endpointOf({ userId, provider, apiUrl, apiKey }: StoredProfile): Endpoint {
-    return endpoint(userId, apiUrl, keyOf(apiKey), provider)
+    return endpoint(userId, apiUrl, unseal(apiKey), provider)
   }
 
-  const keyOf = (sealed: string | null): string => (sealed === null ? '' : secrets.unseal(sealed))
+  const unseal = (sealed: string | null): string => (sealed === null ? '' : secrets.unseal(sealed))
 
-  function chatModel(userId: string): { endpoint: Endpoint; model: string } {
+  function requireChatModel(userId: string): { endpoint: Endpoint; model: string } {
     if (!settingsOf(userId).isEnabled) throw disabled()
     const active = activeProfile(userId)
     if (!active?.apiUrl || !active.model) throw notConfigured()
@@ -97,7 +97,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
       const url = probe ? (probe.url ?? '') : settings.embeddingUrl
       if (!url) return undefined
       const isKnown = originOf(url) === originOf(settings.embeddingUrl)
-      return endpoint(userId, url, probe?.apiKey ?? (isKnown ? keyOf(settings.embeddingKey) : ''), 'custom')
+      return endpoint(userId, url, probe?.apiKey ?? (isKnown ? unseal(settings.embeddingKey) : ''), 'custom')
     }
     const id = source === 'chat' ? settings.activeProfileId : probe ? probe.profileId : settings.embeddingProfileId
     const found = profile(userId, id)
@@ -117,8 +117,8 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     activeProfile,
     endpoint,
     endpointOf,
-    keyOf,
-    chatModel,
+    unseal,
+    requireChatModel,
     sourceOf,
     embeddingEndpoint,
     embeddingModel,

@@ -22,8 +22,8 @@ export function addTitlesToLinks(note: Required<StoredContent>, titleOf: TitleOf
   if (contentFormat === 'markdown') {
     return { content: addLinkTitles(content, ({ noteId }) => titleOf(noteId)), contentFormat }
   }
-  const isRich = contentFormat === 'tiptap-json' && content.includes('note:')
-  if (!isRich) return { content, contentFormat }
+  const hasNoteLinks = contentFormat === 'tiptap-json' && content.includes('note:')
+  if (!hasNoteLinks) return { content, contentFormat }
   return {
     content: JSON.stringify(freezeLinkTitles(updateAutoTitles(parseStoredJson(content), titleOf))),
     contentFormat,

@@ -39,7 +39,7 @@ export function createProvider(configuration: Configuration) {
     messages: readonly ModelMessage[],
     { signal }: { signal?: AbortSignal } = {},
   ): AsyncGenerator<string, void, undefined> {
-    const { endpoint, model } = configuration.chatModel(user.id)
+    const { endpoint, model } = configuration.requireChatModel(user.id)
     yield* withoutReasoning(streamChat(endpoint, model, messages, signal))
   }
 

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { indexText } from '../notes/searchText'
+import { toIndexedText } from '../notes/searchText'
 import type { ModelMessage } from './provider'
 
 export interface TestAnswer {
@@ -136,7 +136,7 @@ function vectorOf(text: string): number[] {
     words.some((word) => plain.includes(word)) ? `meaning${index}` : [],
   )
   for (const [weight, words] of [
-    [1, indexText(plain).match(/[\p{L}\p{N}]+/gu) ?? []],
+    [1, toIndexedText(plain).match(/[\p{L}\p{N}]+/gu) ?? []],
     [6, meanings],
   ] as const) {
     for (const word of words) {

@@ -47,7 +47,7 @@ export function createMailer({ db, secrets }: Services) {
     return sealed && secrets.unseal(sealed)
   }
 
-  const merge = (body: Input) =>
+  const mergeSettings = (body: Input) =>
     mergeConnection(body, {
       names: connectionFields,
       secret: 'password',
@@ -131,7 +131,7 @@ export function createMailer({ db, secrets }: Services) {
     }
   }
 
-  return { read, merge, write, send, sendBackup, sendAutomaticBackup }
+  return { read, mergeSettings, write, send, sendBackup, sendAutomaticBackup }
 }
 
 /** Includes the mail server's original message, so that administrators can look it up. */

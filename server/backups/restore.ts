@@ -12,8 +12,8 @@ import {
   beginDatabaseSwap,
   commitDatabaseSwap,
   discardDatabaseSwap,
-  nextDatabasePath,
-  nextKeyPath,
+  newDatabasePath,
+  newKeyPath,
 } from '../data/dataFolder'
 import { migrate } from '../data/db'
 import { freeBytes } from '../data/freeBytes'
@@ -168,12 +168,12 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     try {
       await addMissingFiles(checked.archive, onProgress)
       hasBegun = beginRestore()
-      const nextPath = nextDatabasePath(settings.dataFolder)
+      const nextPath = newDatabasePath(settings.dataFolder)
       await rename(checked.databasePath, nextPath)
       const preRestore = store.createFilename('pre-restore', 'db-only')
-      adapt(nextPath, checked, preRestore)
+      adaptDatabase(nextPath, checked, preRestore)
       if (checked.isFromOtherServer && checked.key) {
-        await writeFile(nextKeyPath(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
+        await writeFile(newKeyPath(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
       }
       const result = buildResult(preRestore)
       commitDatabaseSwap(settings.dataFolder, {
@@ -193,21 +193,21 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
 
   /** Blocks all other requests. Throws if another restore is in progress. */
   function beginRestore(): true {
-    if (!services.gate.isOpen) {
+    if (!services.restoreGate.isOpen) {
       throw new HttpError(409, 'RESTORING', {
         en: 'Another backup is already being restored.',
         zh: '已有其他备份正在恢复',
       })
     }
     beginDatabaseSwap(settings.dataFolder)
-    services.gate.close()
+    services.restoreGate.close()
     services.documents.flush()
     return true
   }
 
   function cancelRestore(): void {
     discardDatabaseSwap(settings.dataFolder)
-    services.gate.open()
+    services.restoreGate.open()
   }
 
   /** Existing files are kept, since files never change. */
@@ -224,7 +224,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /** Migrates the restored database, and adds what it takes over from the current one (`restoreStatements`). */
-  function adapt(path: string, { key, isFromOtherServer }: CheckedBackup, preRestore: string): void {
+  function adaptDatabase(path: string, { key, isFromOtherServer }: CheckedBackup, preRestore: string): void {
     const next = new SqliteDatabase(path)
     try {
       next.pragma('foreign_keys = OFF')
@@ -255,7 +255,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   async function reset(): Promise<void> {
     beginRestore()
     try {
-      const next = new SqliteDatabase(nextDatabasePath(settings.dataFolder))
+      const next = new SqliteDatabase(newDatabasePath(settings.dataFolder))
       migrate(next, migrations)
       // Existing backups remain available.
       for (const key of [directorySetting, otherDiskSetting]) writeSetting(next, key, readSetting(db, key))
@@ -301,7 +301,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     if (!maker.isRunning()) await removeDeletedFiles(services)
   }
 
-  return { plan, prepare, reset, addUpload, deleteBackup: deleteBackup }
+  return { plan, prepare, reset, addUpload, deleteBackup }
 }
 
 function toBackupError(error: unknown): Error {

@@ -43,14 +43,14 @@ const clockTolerance = 60_000
 export function createBackupStore({ settings, db, files }: Services) {
   const entryCache = new Map<string, BackupEntry>()
 
-  const ownFolder = join(settings.dataFolder, 'backups')
-  const folder = () => readSetting(db, directorySetting) || settings.backupFolder || ownFolder
+  const defaultFolder = join(settings.dataFolder, 'backups')
+  const folder = () => readSetting(db, directorySetting) || settings.backupFolder || defaultFolder
 
   /** Returns the backup folder. Call before writing to it: throws if its disk isn't mounted. */
   async function openFolder(): Promise<string> {
     const path = folder()
     // Other folders are never created, since their disk may just not be mounted.
-    if (path === ownFolder) await mkdir(path, { recursive: true, mode: 0o700 })
+    if (path === defaultFolder) await mkdir(path, { recursive: true, mode: 0o700 })
     requireMountedDisk(path)
     return path
   }
@@ -167,7 +167,7 @@ export function createBackupStore({ settings, db, files }: Services) {
   }
 
   /** Whether the folder can be used for backups. Refuses folders whose files are served to clients. */
-  async function check(enteredPath: string): Promise<BackupDirCheck> {
+  async function checkFolder(enteredPath: string): Promise<BackupDirCheck> {
     if (!isAbsolute(enteredPath)) return { ok: false, resolved: enteredPath, reason: 'NOT_ABSOLUTE' }
     const path = resolve(enteredPath)
     const isInside = (outer: string) => !relative(resolve(outer), path).startsWith('..')
@@ -177,8 +177,8 @@ export function createBackupStore({ settings, db, files }: Services) {
     return { ok: true, resolved: path, freeBytes: freeBytes(path), sameVolume: isSameVolume(path) }
   }
 
-  async function choose(enteredPath: string): Promise<BackupDirCheck> {
-    const result = await check(enteredPath)
+  async function chooseFolder(enteredPath: string): Promise<BackupDirCheck> {
+    const result = await checkFolder(enteredPath)
     if (result.ok) {
       const path = result.resolved ?? enteredPath
       writeSetting(db, directorySetting, path)
@@ -197,8 +197,8 @@ export function createBackupStore({ settings, db, files }: Services) {
     remove,
     isWritable,
     isSameVolume,
-    check,
-    choose,
+    checkFolder,
+    chooseFolder,
     findEntry,
   }
 }

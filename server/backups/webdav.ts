@@ -54,7 +54,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
     }
   }
 
-  const merge = (body: Input) =>
+  const mergeSettings = (body: Input) =>
     mergeConnection(body, {
       names: ['endpoint', 'username'],
       secret: 'password',
@@ -140,7 +140,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
     }
   }
 
-  return { read, merge, write, clear, test, upload }
+  return { read, mergeSettings, write, clear, test, upload }
 }
 
 function recordFailure(error: unknown, storeReason: (reason: string) => void): HttpError {

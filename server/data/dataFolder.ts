@@ -50,11 +50,11 @@ export function ensureTempFolder(dataFolder: string): void {
 }
 
 /** A restore or reset prepares its files in the folder `change`. The next start of the server puts them in place. */
-export const nextDatabasePath = (dataFolder: string) => join(swapFolder(dataFolder), 'sorna-note.db')
+export const newDatabasePath = (dataFolder: string) => join(swapFolder(dataFolder), 'sorna-note.db')
 
 const swapFolder = (dataFolder: string) => join(dataFolder, 'change')
 
-export const nextKeyPath = (dataFolder: string) => join(swapFolder(dataFolder), 'secret.key')
+export const newKeyPath = (dataFolder: string) => join(swapFolder(dataFolder), 'secret.key')
 
 export function beginDatabaseSwap(dataFolder: string): void {
   rmSync(swapFolder(dataFolder), { recursive: true, force: true })
@@ -105,14 +105,14 @@ export function finishDatabaseSwap(dataFolder: string): DatabaseSwapResult | und
   if (existsSync(swapPath)) {
     const { oldGoesTo, bringsKey, isReset, answer } = parseStoredJson<DatabaseSwap>(readFileSync(swapPath, 'utf8'))
     result = answer
-    const next = nextDatabasePath(dataFolder)
+    const next = newDatabasePath(dataFolder)
     const current = join(dataFolder, 'sorna-note.db')
     if (existsSync(next)) {
       if (existsSync(current)) backUpAndRemove(current, oldGoesTo)
       for (const suffix of ['-wal', '-shm']) rmSync(current + suffix, { force: true })
       if (isReset) rmSync(join(dataFolder, 'files'), { recursive: true, force: true })
-      if (bringsKey && existsSync(nextKeyPath(dataFolder)))
-        renameSync(nextKeyPath(dataFolder), join(dataFolder, 'secret.key'))
+      if (bringsKey && existsSync(newKeyPath(dataFolder)))
+        renameSync(newKeyPath(dataFolder), join(dataFolder, 'secret.key'))
       renameSync(next, current)
     }
   }

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
-import { startServer } from '../restartable'
+import { startServer } from '../startServer'
 
 test('a data folder is locked by its server and closed to other accounts', async () => {
   const dataFolder = await mkdtemp(join(tmpdir(), 'sorna-two-'))

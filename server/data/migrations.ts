@@ -1,5 +1,5 @@
 import type { Database } from '../types'
-import { recordMarkdownLinks, recordNoteLinks, recordRichTextLinks } from './storedLinks'
+import { recordMarkdownLinks, recordNoteLinks, recordRichTextLinks } from './migrationLinks'
 
 export interface Migration {
   /** Never changes: data folders store the names of applied migrations. */

@@ -205,8 +205,8 @@ function mergeTags(db: Database, userId: string): void {
 function reassignFiles(db: Database, { user, receiver }: StepParameters): void {
   const findOwner = db.prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'").pluck()
   for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
-    const workspaceFile = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1')
-    const resources = [...(workspaceFile.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
+    const findLibraryFile = db.prepare('SELECT userId, workspaceId FROM attachments WHERE id = ? AND isDirect = 1')
+    const resources = [...(findLibraryFile.all(id) as Space[]).filter(({ workspaceId }) => workspaceId !== null)]
     for (const select of resourcesWithFile) resources.push(...(db.prepare(select).all({ id }) as Space[]))
     // In workspaces, the owner: the author of the note may have left.
     const owners = resources.map((resource) =>

@@ -252,7 +252,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
             addFailure(relPath, 'name taken')
           else yield { name: pathPrefix + relPath, bytes: Buffer.from(base64, 'base64') }
         }
-        const places = new Map<string, string>()
+        const fileUrls = new Map<string, string>()
         const seen = new Set<string>()
         const texts: string[] = []
         let linkForms = ''
@@ -262,7 +262,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
             const { id } = mention
             if (seen.has(id) || !isRelativeUrl(mention)) continue
             seen.add(id)
-            const existingPath = folder.pathOf(id)
+            const existingPath = folder.getAssetPath(id)
             const file = existingPath ? undefined : await fileFor(user, id, note.id)
             if (!existingPath && !file) {
               addFailure(`/api/attachments/${id}`, 'HTTP 404')
@@ -270,7 +270,7 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
             }
             if (file && inlineImages && file.mimeType.startsWith('image/')) {
               const bytes = await readFile(await files.localPath(id))
-              places.set(id, `data:${file.mimeType};base64,${bytes.toString('base64')}`)
+              fileUrls.set(id, `data:${file.mimeType};base64,${bytes.toString('base64')}`)
               images.ok += 1
               continue
             }
@@ -279,10 +279,10 @@ export function createMarkdownJobs({ settings, db, access, files }: Services) {
               images.ok += 1
               yield { name: pathPrefix + relPath, path: await files.localPath(id) }
             }
-            places.set(id, getAssetUrl(folder.pathOf(id) as string))
+            fileUrls.set(id, getAssetUrl(folder.getAssetPath(id) as string))
           }
           const withFiles = await replaceInSteps(piece, eachAttachment(piece), (mention) =>
-            isRelativeUrl(mention) ? (places.get(mention.id) ?? `/api/attachments/${mention.id}`) : null,
+            isRelativeUrl(mention) ? (fileUrls.get(mention.id) ?? `/api/attachments/${mention.id}`) : null,
           )
           const linked = await replaceNoteLinks(withFiles, path, (id) => linkedNotes.get(id))
           texts.push(linked.text)

@@ -11,7 +11,7 @@ import { readSetting, writeSetting } from '../data/siteSettings'
 import { isCompressed, type ZipPart, zipStream } from '../files/zip'
 import { HttpError } from '../httpError'
 import { packagedColumns } from '../notes/folderFields'
-import { notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
+import { notebookKey, noteKey, spaceFilter, spaceIdOf, subtree } from '../notes/tree'
 import {
   filePathOf,
   newestFormatVersion,
@@ -227,7 +227,7 @@ export function createPackages({ settings, db, access, files, documents, schedul
            OR (@isWhole AND isDirect = 1 AND ${spaceFilter(space).replace('?', '@space')})
          ORDER BY createdAt, id`,
       )
-      .all({ notes: JSON.stringify(noteIds), isWhole: notebook ? 0 : 1, space: spaceValue(space) }) as PackageFile[]
+      .all({ notes: JSON.stringify(noteIds), isWhole: notebook ? 0 : 1, space: spaceIdOf(space) }) as PackageFile[]
     const foundFiles: PackageFile[] = []
     for (const file of rows) {
       if (access.fileRight(user, file.id) !== 'download') continue

@@ -8,8 +8,8 @@ import { confirmProvisional, markProvisional, rollBackProvisional } from '../imp
 import { withStatementCache } from '../imports/statementCache'
 import type { StoredNotebook } from '../notes/folderFields'
 import { findNotebook } from '../notes/folders'
-import type { Library } from '../notes/library'
 import { markMoved } from '../notes/movedNotes'
+import type { NodeLibrary } from '../notes/nodeLibrary'
 import { findNoteHead, firstSortOrder, insertNote, type NoteHead, noteTags, trashNote } from '../notes/notes'
 import { addTagsByName } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
@@ -51,7 +51,7 @@ const maxBlockers = 100
 const maxConcurrent = 2
 
 /** Moves and copies notes from one space to another. */
-export function createTransfers(services: Services, library: Library) {
+export function createTransfers(services: Services, library: NodeLibrary) {
   const { db, files, transaction, scheduler, realtime } = services
   const { access } = library
   const pendingFiles = createPendingFiles(services)
@@ -242,7 +242,7 @@ export function createTransfers(services: Services, library: Library) {
         const ids = moved.map(({ id }) => id)
         realtime.publishNotesTrashed(first, ids, context.user)
       }
-      realtime.publishNotesImported(target, 'notes-imported')
+      realtime.publishTreeChanged(target, 'notes-imported')
       return {
         mode: request.mode,
         copiedNoteCount: notes.length,

@@ -77,7 +77,7 @@ export function createAttachments(services: Services) {
   const shareLinks = createShareLinks(services)
   const publications = createPublications(services)
   const findUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0')
-  const findReceivers = db.prepare('SELECT receivers FROM attachments WHERE id = ?').pluck()
+  const countOwners = db.prepare('SELECT receivers FROM attachments WHERE id = ?').pluck()
   const findFile = db.prepare('SELECT filename, mimeType FROM attachments WHERE id = ?')
   const insert = db.prepare(
     `INSERT INTO attachments
@@ -124,7 +124,7 @@ export function createAttachments(services: Services) {
   }
 
   function directSignature(id: string, user: string): string {
-    return signatureOf(id, user, 'direct', String(findReceivers.get(id) || ''))
+    return signatureOf(id, user, 'direct', String(countOwners.get(id) || ''))
   }
 
   /** The right that a signed URL gives. undefined: there is no valid signature. Throws if the URL has expired. */
@@ -280,7 +280,7 @@ export function createAttachments(services: Services) {
     })
   }
 
-  return { receive, receiveContent: receiveContent, storeContent, serve, signedUrls, signedUrlsFor, directUrl }
+  return { receive, receiveContent, storeContent, serve, signedUrls, signedUrlsFor, directUrl }
 }
 
 export function categoryOf(mimeType: string): Attachment['category'] {

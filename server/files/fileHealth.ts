@@ -3,7 +3,7 @@ import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import type { AttachmentHealthReport } from '@/api/routes/admin'
 import type { RichTextNode } from '@/content/formats'
 import { HttpError, notFound } from '../httpError'
-import type { Library } from '../notes/library'
+import type { NodeLibrary } from '../notes/nodeLibrary'
 import { saveText } from '../notes/notes'
 import { parseStoredJson } from '../requests/json'
 import type { Services } from '../services'
@@ -23,7 +23,7 @@ const notesPerTurn = 50
 const maxAddressLength = 500
 
 /** Finds and repairs records without a file, and references in notes without a record. */
-export function createFileHealth({ db, files, transaction }: Services, library: Library) {
+export function createFileHealth({ db, files, transaction }: Services, library: NodeLibrary) {
   const findUses = db.prepare(
     'SELECT notes.id, notes.title FROM file_uses JOIN notes ON notes.id = noteId WHERE attachmentId = ?',
   )

@@ -5,7 +5,7 @@ import type { Services } from '../services'
 import type { Principal, Resource } from '../types'
 import { type Attachments, categoryOf } from './attachments'
 import { filesInUse, filesOfNote, textsWithFiles } from './fileUses'
-import { hasThumbnail } from './thumbnails'
+import { canCreateThumbnail } from './thumbnails'
 
 export interface StoredFile {
   id: string
@@ -113,12 +113,12 @@ export function createFileLibrary({ db, access }: Services, { signedUrlsFor, dir
     return { rows, total: count(where, values) }
   }
 
-  const changes = db.prepare('SELECT total_changes()').pluck()
+  const countChanges = db.prepare('SELECT total_changes()').pluck()
   let cachedCount = { cacheKey: '', total: 0 }
 
   /** Caches the last result, since each page of a list needs the same total. */
   function count(where: string, values: readonly unknown[]): number {
-    const cacheKey = JSON.stringify([changes.get(), where, values])
+    const cacheKey = JSON.stringify([countChanges.get(), where, values])
     if (cachedCount.cacheKey !== cacheKey) {
       const total = db
         .prepare(`SELECT COUNT(*) FROM attachments WHERE ${where}`)
@@ -232,7 +232,7 @@ export function createFileLibrary({ db, access }: Services, { signedUrlsFor, dir
           // Each user has their own folders.
           folderId: userId === user.id ? folderId : null,
           ...(hash && { hash }),
-          ...((await hasThumbnail(mimeType)) && { thumbnailUrl: `${url}?size=480` }),
+          ...((await canCreateThumbnail(mimeType)) && { thumbnailUrl: `${url}?size=480` }),
           mayChange: mayChange(user, row),
           ...(mayDownload && { directUrl: directUrl(id, user) }),
           ...(first && {

@@ -1,4 +1,4 @@
-import { spaceFilter, spaceValue } from '../notes/tree'
+import { spaceFilter, spaceIdOf } from '../notes/tree'
 import { createIncrementalReader } from '../scheduling/incrementalReader'
 import type { Access, Database, Principal, Space } from '../types'
 
@@ -147,7 +147,7 @@ export function findTaskFiles(db: Database, space: Space, text: string): string[
     `SELECT 1 FROM file_uses JOIN tasks ON tasks.id = taskId
      WHERE attachmentId = ? AND ${spaceFilter(space, 'tasks.')} LIMIT 1`,
   )
-  return [...fileIdsIn(text)].filter((id) => find.get(id, spaceValue(space)))
+  return [...fileIdsIn(text)].filter((id) => find.get(id, spaceIdOf(space)))
 }
 
 /** A task with text of a note or another task only shows those of its files that its author may share. */
@@ -158,10 +158,10 @@ export function inheritedFilesForTask(services: FileServices, writer: Principal,
 
 /** Also for deleted notes and tasks, since clients may still have their text. */
 export function findFilesShownIn(db: Database, { noteId, taskId }: TextSource): string[] {
-  const find = taskId === undefined ? filesOfNote : 'SELECT attachmentId FROM file_uses WHERE taskId = @taskId'
+  const uses = taskId === undefined ? filesOfNote : 'SELECT attachmentId FROM file_uses WHERE taskId = @taskId'
   const deletedUses = 'SELECT attachmentId FROM gone_file_uses WHERE thing = COALESCE(@taskId, @noteId)'
   return db
-    .prepare(`${find} UNION ${deletedUses}`)
+    .prepare(`${uses} UNION ${deletedUses}`)
     .pluck()
     .all({ noteId: noteId ?? null, taskId: taskId ?? null }) as string[]
 }

@@ -18,7 +18,7 @@ let sharpModule: ReturnType<typeof loadSharp> | undefined
 const withSlot = createFairSemaphore(maxConcurrent)
 const pendingThumbnails = new Map<string, Promise<string | undefined>>()
 
-export async function hasThumbnail(mimeType: string): Promise<boolean> {
+export async function canCreateThumbnail(mimeType: string): Promise<boolean> {
   if (!thumbnailTypes.test(mimeType)) return false
   sharpModule ??= loadSharp()
   return (await sharpModule) !== undefined
@@ -42,7 +42,7 @@ export function thumbnailPath(files: FileStore, id: string, mimeType: string): P
 }
 
 async function drawThumbnail(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {
-  if (!(await hasThumbnail(mimeType))) return undefined
+  if (!(await canCreateThumbnail(mimeType))) return undefined
   const sharp = await sharpModule
   try {
     return await files.ensureThumbnail(id, (from, to) =>

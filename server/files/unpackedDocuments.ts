@@ -8,8 +8,8 @@ import { codeOf } from '@/lib/errors'
 const maxUnpacked = 64 * 2 ** 20
 /** Streams may be compressed repeatedly; a crafted one can inflate to itself for ever. */
 const maxLayers = 8
-const image = RegExp(`^${namePattern('/Image')}$`)
-const kindOfStream = RegExp(`${namePattern('/Subtype')}\\s*(/[\\w#]+)`, 'g')
+const imageSubtype = RegExp(`^${namePattern('/Image')}$`)
+const subtypePattern = RegExp(`${namePattern('/Subtype')}\\s*(/[\\w#]+)`, 'g')
 const objectStreamKey = RegExp(`${namePattern('/First')}\\b`)
 /** Keys of streams that are read for text, in pages and fonts. Their value may be an array in an object of its own. */
 const textKeys = ['/Contents', '/ToUnicode', '/Encoding', '/FontFile', '/FontFile2', '/FontFile3']
@@ -68,8 +68,8 @@ function isOversizedPdf(document: Buffer): boolean {
 }
 
 function isPicture(dictionary: string): boolean {
-  const kinds = [...dictionary.matchAll(kindOfStream)]
-  return kinds.length > 0 && kinds.every(([, kind = '']) => image.test(kind))
+  const kinds = [...dictionary.matchAll(subtypePattern)]
+  return kinds.length > 0 && kinds.every(([, kind = '']) => imageSubtype.test(kind))
 }
 
 /** Object numbers of streams read for text. Searches with and without comments, as a % may belong to a string. */

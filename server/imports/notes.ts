@@ -10,20 +10,20 @@ import { mediaExtension, mediaTypeOf } from '../files/mediaType'
 import { createPendingFiles } from '../files/pendingFiles'
 import type { StoredNotebook } from '../notes/folderFields'
 import { insertNotebook } from '../notes/folders'
-import { crossWorkspace, type Library } from '../notes/library'
+import { crossWorkspace, type NodeLibrary } from '../notes/nodeLibrary'
 import { findNoteHead, firstSortOrder, insertNote, type NoteFields, type NoteHead } from '../notes/notes'
 import { indexPendingNotes } from '../notes/searchIndex'
 import { addTagsByName } from '../notes/tags'
 import {
+  clientFolderId,
   findTreeRow,
   isSameSpace,
-  listedFolder,
   maxDepth,
   notebookKey,
   noteKey,
   pathOf,
   spaceFilter,
-  spaceValue,
+  spaceIdOf,
 } from '../notes/tree'
 import type { Services } from '../services'
 import type { NodeKey, Principal, Resource, SignedInUser, Space } from '../types'
@@ -62,7 +62,7 @@ interface ImportTarget {
 
 export interface ImportContext {
   services: Services
-  library: Library
+  library: NodeLibrary
   attachments: Attachments
 }
 
@@ -133,7 +133,7 @@ export async function storeImportedNotes(
       const to = from + texts.length
       const { db } = cachedLibrary
       const keys: string[] = []
-      const isAtTop = target.notebookId === spaceValue(space)
+      const isAtTop = target.notebookId === spaceIdOf(space)
       const root = targetFolder(library, user, space, target.notebookId)
       const { parent, ...location } = library.locationForNewNode(user, root, space.workspaceId)
       // Levels of folders that fit above the notes.
@@ -244,7 +244,7 @@ export async function storeImportedNotes(
 }
 
 function toResult(space: Resource, stored: readonly NoteHead[]): ImportBatchResult {
-  const notebookIds = [...new Set(stored.map(listedFolder))]
+  const notebookIds = [...new Set(stored.map(clientFolderId))]
   return {
     success: true,
     count: stored.length,
@@ -302,12 +302,12 @@ export function storeImportedNotesOnce(
 
 /** The folder to import into. undefined: the top level, also if `notebookId` is the id of the space. */
 export function targetFolder(
-  library: Library,
+  library: NodeLibrary,
   user: SignedInUser,
   space: Resource,
   notebookId: string | undefined,
 ): StoredNotebook | undefined {
-  if (!notebookId || notebookId === spaceValue(space)) return undefined
+  if (!notebookId || notebookId === spaceIdOf(space)) return undefined
   const folder = library.notebook(user, notebookId, 'write')
   if (!isSameSpace(space, folder)) throw crossWorkspace()
   return folder
@@ -352,7 +352,7 @@ function createFolderFinder(
   }
 
   function findFolder(parent: NodeKey | null, name: string): NodeKey | undefined {
-    const ids = find.all(spaceValue(space), parent, name) as string[]
+    const ids = find.all(spaceIdOf(space), parent, name) as string[]
     return ids.map(notebookKey).find(isWritable)
   }
 
@@ -395,7 +395,7 @@ export function requireImportSpace(
   user: Principal,
   workspaceId?: string,
 ): Resource {
-  const space = access.forModule('notes').openSpace(user, workspaceId, 'write')
+  const space = access.forFeature('notes').openSpace(user, workspaceId, 'write')
   access.requireTransferEnabled(user, space, 'import')
   return space
 }

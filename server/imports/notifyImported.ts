@@ -1,4 +1,4 @@
-import { spaceValue } from '../notes/tree'
+import { spaceIdOf } from '../notes/tree'
 import type { Services } from '../services'
 import type { Resource } from '../types'
 
@@ -14,13 +14,13 @@ const pendingNotifications = new WeakMap<Realtime, Map<string, boolean>>()
 export function notifyImported(realtime: Realtime, space: Resource, delay = firstDelay): void {
   const spaces = pendingNotifications.get(realtime) ?? new Map<string, boolean>()
   pendingNotifications.set(realtime, spaces)
-  const key = spaceValue(space)
+  const key = spaceIdOf(space)
   if (spaces.has(key)) {
     spaces.set(key, true)
     return
   }
   spaces.set(key, false)
-  realtime.publishNotesImported(space, 'notes-imported')
+  realtime.publishTreeChanged(space, 'notes-imported')
   setTimeout(() => {
     const hasMore = spaces.get(key)
     spaces.delete(key)

@@ -36,7 +36,7 @@ async function replaceInMarkdown(content: string, replaceUrl: ReplaceUrl): Promi
   if (!/!\[|<img/i.test(content)) return content
   let result = ''
   let position = 0
-  for (const { from, to } of await findPictures({ shownIn: content })) {
+  for (const { from, to } of await findPictures({ markdown: content })) {
     const url = replaceUrl(unescapeUrl(unescapeMarkdown(content.slice(from, to))))
     if (url === undefined) continue
     result += content.slice(position, from) + url

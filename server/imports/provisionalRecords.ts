@@ -61,7 +61,7 @@ function rollBack(db: Database, keys: readonly string[]): void {
 }
 
 /** Rolls back imports that a stop of the server has interrupted. Call before the first request. */
-export function rollBackUnfinished(db: Database): void {
+export function rollBackUnfinishedImports(db: Database): void {
   const keys = db.prepare('SELECT thing FROM arriving_things ORDER BY rowid DESC').pluck().all() as string[]
   if (keys.length > 0) db.transaction(() => rollBack(db, keys)).immediate()
 }

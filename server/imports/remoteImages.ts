@@ -11,7 +11,7 @@ import { createAttachments } from '../files/attachments'
 import { isFileInUse } from '../files/fileUses'
 import { HttpError, invalid, type Localize, notFound, serverError } from '../httpError'
 import { fetchPicture } from '../network/webPictures'
-import type { Library } from '../notes/library'
+import type { NodeLibrary } from '../notes/nodeLibrary'
 import { findNoteHead, type StoredNote, saveText } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
 import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
@@ -64,7 +64,7 @@ const pauseFactor = 100
 const summaryOfChange = '网络图片本地化'
 
 /** Jobs that download the remote pictures of notes and store them as files. */
-export function createImageJobs(services: Services, library: Library) {
+export function createImageJobs(services: Services, library: NodeLibrary) {
   const { db, access, transaction, scheduler, realtime, files } = services
   const attachments = createAttachments(services)
   const active = new Map<string, ActiveJob>()
@@ -89,7 +89,7 @@ export function createImageJobs(services: Services, library: Library) {
   function findWritableNote({ user, locked }: ImageImportOptions, id: string): StoredNote | undefined {
     const note = library.find(id)
     const isUnlocked = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
-    return isUnlocked && access.forModule('notes').may(user, 'write', note) ? note : undefined
+    return isUnlocked && access.forFeature('notes').may(user, 'write', note) ? note : undefined
   }
 
   /** Filters out notes that don't exist or that the user may not read. */
@@ -98,7 +98,7 @@ export function createImageJobs(services: Services, library: Library) {
     await scheduler.runInPortions(user.id, ids, (portion) => {
       for (const id of portion) {
         const note = access.noteResource(id)
-        if (note && access.forModule('notes').may(user, 'read', note)) readableIds.push(id)
+        if (note && access.forFeature('notes').may(user, 'read', note)) readableIds.push(id)
       }
     })
     return readableIds
@@ -188,7 +188,7 @@ export function createImageJobs(services: Services, library: Library) {
     })
     const running: ActiveJob = {
       job,
-      options: options,
+      options,
       downloads: createLruCache(maxCachedDownloads),
       createdFileIds: new Set(),
     }
@@ -225,7 +225,7 @@ export function createImageJobs(services: Services, library: Library) {
     }
     async function processNote(id: string): Promise<void> {
       job.currentNoteTitle = findNoteHead(db, id)?.title
-      const status = await localize(running, id, selection.expectedVersions[id]).catch((error: unknown): NoteResult => {
+      const status = await download(running, id, selection.expectedVersions[id]).catch((error: unknown): NoteResult => {
         if (!isStopped) report(running, id, error)
         return 'failed'
       })
@@ -265,7 +265,7 @@ export function createImageJobs(services: Services, library: Library) {
     active.delete(job.id)
   }
 
-  async function localize(running: ActiveJob, id: string, expected: number | undefined): Promise<NoteResult> {
+  async function download(running: ActiveJob, id: string, expected: number | undefined): Promise<NoteResult> {
     const { job, options } = running
     const { user } = options
     const note = findWritableNote(options, id)

@@ -50,9 +50,9 @@ export function readScriptObject(script: string, name: string): Record<string, L
       } else if (found === 'true' || found === 'false') result = found === 'true'
       else if (found && !Number.isNaN(Number(found))) result = Number(found)
     }
-    const isNumber = /\s*\*\s*1\b/y
-    isNumber.lastIndex = position
-    const multiplication = isNumber.exec(script)?.[0]
+    const timesOne = /\s*\*\s*1\b/y
+    timesOne.lastIndex = position
+    const multiplication = timesOne.exec(script)?.[0]
     if (multiplication) {
       position += multiplication.length
       result = Number(result)

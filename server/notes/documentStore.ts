@@ -10,7 +10,7 @@ const maxChangesSize = 4 * 2 ** 20
 /** Bytes of a document per byte of text. Even after years of editing by many users, it is lower. */
 const usualOverhead = 4
 
-export const textOf = (doc: Y.Doc) => doc.getText('content')
+export const sharedTextOf = (doc: Y.Doc) => doc.getText('content')
 
 /** Contains the version of the last restore, as `version`. Pages clear their undo history when it changes. */
 export const restoredOf = (doc: Y.Doc) => doc.getMap<number>('restored')
@@ -90,7 +90,7 @@ export function createDocumentStore(db: Database) {
     const doc = new Y.Doc()
     doc.transact(() => {
       originOf(doc).push([doc.clientID])
-      textOf(doc).insert(0, normalizeLineEndings(text))
+      sharedTextOf(doc).insert(0, normalizeLineEndings(text))
     })
     insert.run(noteId, Y.encodeStateAsUpdate(doc))
   }
@@ -133,10 +133,10 @@ export function createDocumentStore(db: Database) {
     /** Returns false if the note has no document. */
     markBehind: (noteId: string, restored = 0) => markBehind.run(restored, noteId).changes > 0,
     markCaughtUp: (noteId: string) => markCaughtUp.run(noteId),
-    markAhead: (noteId: string, writerId: string) => setAhead.run(writerId, noteId),
-    markSettled: (noteId: string) => setSettled.run(noteId),
-    notesAhead: () => findAhead.all() as string[],
+    markUnflushed: (noteId: string, writerId: string) => setAhead.run(writerId, noteId),
+    markFlushed: (noteId: string) => setSettled.run(noteId),
+    unflushedNotes: () => findAhead.all() as string[],
     /** The last author of document text that the note's row doesn't have yet. undefined: the row has all of it. */
-    writerAhead: (noteId: string) => findWriter.get(noteId) as string | undefined,
+    unflushedWriter: (noteId: string) => findWriter.get(noteId) as string | undefined,
   }
 }

@@ -1,7 +1,7 @@
 import * as Y from 'yjs'
 import type { YjsRefusal } from '@/api/realtime'
 import { createWorkQueue, TookTooLongError } from '../scheduling/workQueue'
-import { originOf, textOf } from './documentStore'
+import { originOf, sharedTextOf } from './documentStore'
 
 /*
  * A Yjs update of a few kilobytes can take minutes to apply, because each character searches its position among
@@ -93,7 +93,7 @@ function deletesOrigin(doc: Y.Doc, { client, clock, len }: { client: number; clo
 }
 
 function hasFewConcurrentItems(doc: Y.Doc, { content, parent, origin, rightOrigin }: Y.Item): boolean {
-  const text = textOf(doc)
+  const text = sharedTextOf(doc)
   const itemAt = (id: Y.ID | null) => {
     const found = id && id.clock < Y.getState(doc.store, id.client) ? Y.getItem(doc.store, id) : null
     return found instanceof Y.Item && found.parent === text ? found : null

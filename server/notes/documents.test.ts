@@ -9,7 +9,7 @@ import * as Y from 'yjs'
 import type { Attachment, Note } from '@/api/records'
 import type { YjsExchange } from '@/api/routes/notes'
 import type { NoteVersion } from '@/api/routes/sharing'
-import { startServer } from '../restartable'
+import { startServer } from '../startServer'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { decode, encode, openNote } from '../tests/testSharedNotes'
 

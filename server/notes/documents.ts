@@ -16,7 +16,14 @@ import { afterCommit } from '../data/db'
 import { fileIdsIn } from '../files/fileUses'
 import { currentClient, type Scheduler } from '../scheduling/scheduler'
 import type { Access, Database, Gate, Right, Transaction } from '../types'
-import { changesBy, createDocumentStore, hasMissingUpdates, hasSingleOrigin, restoredOf, textOf } from './documentStore'
+import {
+  changesBy,
+  createDocumentStore,
+  hasMissingUpdates,
+  hasSingleOrigin,
+  restoredOf,
+  sharedTextOf,
+} from './documentStore'
 import { isFastToApply, isFastToLoad, takesTooLongToLoad, tryChange } from './documentTrials'
 import { hasMovedAway } from './movedNotes'
 import { findNote, type StoredNote, saveText } from './notes'
@@ -46,7 +53,7 @@ interface OpenDocument {
   /** Ids of the files in the row's text. */
   files: Set<string>
   /** The last task of the queue for slow work (`runInOrder`). */
-  work: Promise<unknown>
+  lastTask: Promise<unknown>
   pendingTasks: number
 }
 
@@ -110,7 +117,7 @@ export function createNoteDocuments({
   function yjsRefusal(noteId: string, user: DocumentClient['user'], right: Right): YjsRefusal | undefined {
     if (!gate.isOpen) return 'restoring'
     const note = access.noteResource(noteId)
-    const { may } = access.forModule('notes')
+    const { may } = access.forFeature('notes')
     if (!note || !may(user, 'read', note)) return 'not_found'
     if (!may(user, right, note) || (right !== 'read' && hasMovedAway(db, noteId))) return 'forbidden'
     return findFormat.get(noteId) === 'markdown' ? undefined : 'other_format'
@@ -126,7 +133,7 @@ export function createNoteDocuments({
       awareness,
       pages: new Map(),
       files: new Set(),
-      work: Promise.resolve(),
+      lastTask: Promise.resolve(),
       pendingTasks: 0,
     }
     opened.awareness.setLocalState(null)
@@ -161,7 +168,7 @@ export function createNoteDocuments({
     const note = findNote(db, noteId)
     if (note?.contentFormat !== 'markdown') return
     function write(): void {
-      const text = textOf(doc)
+      const text = sharedTextOf(doc)
       for (const { from, to, insert } of textChanges(text.toString(), normalizeLineEndings(note?.content ?? ''))) {
         text.delete(from, to - from)
         text.insert(from, insert)
@@ -210,7 +217,7 @@ export function createNoteDocuments({
     const isFull = isUnused && store.sizeOf(noteId).hidden > maxHidden.opened
     if (!isFull && !(await takesTooLongToLoad(store.updatesOf(noteId)))) return
     flush(noteId)
-    if (store.writerAhead(noteId) === undefined) store.drop(noteId)
+    if (store.unflushedWriter(noteId) === undefined) store.drop(noteId)
   }
 
   /** Queues work that waits for the worker thread. Resolves with the reason if it fails. */
@@ -220,7 +227,7 @@ export function createNoteDocuments({
     work: () => Promise<YjsRefusal | undefined>,
   ): Promise<YjsRefusal | undefined> {
     opened.pendingTasks += 1
-    const done = opened.work
+    const done = opened.lastTask
       .then(() => (isClosed ? 'restoring' : currentClient.run(id, work)))
       .finally(() => {
         opened.pendingTasks -= 1
@@ -231,7 +238,7 @@ export function createNoteDocuments({
         console.error('A shared note could not be opened or changed:', error)
         return 'server_error'
       })
-    opened.work = done
+    opened.lastTask = done
     return done
   }
 
@@ -389,8 +396,8 @@ export function createNoteDocuments({
       await makeReady(opened)
       if (store.sizeOf(noteId).hidden + update.length > maxHidden.written) return 'too_large'
       const isFast = await scheduler.runTask(page.user.id, () => isFastToApply(loadDoc(opened), update))
-      const found = isFast ? undefined : await tryChange(store.updatesOf(noteId), update)
-      if (found) return found
+      const reason = isFast ? undefined : await tryChange(store.updatesOf(noteId), update)
+      if (reason) return reason
       await scheduler.runTask(page.user.id, () => {
         queuedUpdates.push({ ...change, isTested: true })
         storeQueued()
@@ -409,8 +416,8 @@ export function createNoteDocuments({
     if (!isTested && !isReady(opened)) return 'untested'
     const doc = loadDoc(opened)
     if (!isTested && !isFastToApply(doc, update)) return 'untested'
-    const writer = store.writerAhead(noteId)
-    if (writer !== undefined && writer !== page.user.id && namesNewFiles(opened, doc)) flush(noteId)
+    const writer = store.unflushedWriter(noteId)
+    if (writer !== undefined && writer !== page.user.id && hasNewFiles(opened, doc)) flush(noteId)
     let changes: Uint8Array | undefined
     try {
       changes = changesBy(doc, () => Y.applyUpdate(doc, update))
@@ -429,20 +436,20 @@ export function createNoteDocuments({
       return 'too_large'
     }
     store.addUpdate(noteId, changes)
-    store.markAhead(noteId, page.user.id)
+    store.markUnflushed(noteId, page.user.id)
     opened.linkLabel = page.linkLabel
     return { changes }
   }
 
   /** The same limit as for texts that are saved to the row. */
   function fitsRow(noteId: string, doc: Y.Doc): boolean {
-    const text = textOf(doc)
+    const text = sharedTextOf(doc)
     return text.length <= maxNoteText || fitsNote(text.toString(), findNote(db, noteId)?.content)
   }
 
   /** A note only shows files that its author may read: with new ones, the row is saved before an update by others. */
-  function namesNewFiles(opened: OpenDocument, doc: Y.Doc): boolean {
-    return [...fileIdsIn(textOf(doc).toString())].some((id) => !opened.files.has(id))
+  function hasNewFiles(opened: OpenDocument, doc: Y.Doc): boolean {
+    return [...fileIdsIn(sharedTextOf(doc).toString())].some((id) => !opened.files.has(id))
   }
 
   function scheduleFlush(): void {
@@ -468,9 +475,9 @@ export function createNoteDocuments({
    * Failures are retried; until then, readers get the older text, and `mergeSavedText` refuses to save over it.
    */
   function flush(noteId?: string): void {
-    const noteIds = noteId === undefined ? store.notesAhead() : [noteId]
+    const noteIds = noteId === undefined ? store.unflushedNotes() : [noteId]
     for (const id of noteIds) {
-      if (store.writerAhead(id) === undefined) continue
+      if (store.unflushedWriter(id) === undefined) continue
       try {
         transaction(() => flushNote(id))
       } catch (error) {
@@ -482,13 +489,13 @@ export function createNoteDocuments({
 
   /** Call inside a transaction. */
   function flushNote(noteId: string): void {
-    const writerId = store.writerAhead(noteId) ?? ''
+    const writerId = store.unflushedWriter(noteId) ?? ''
     const note = findNote(db, noteId)
     const opened = openDocuments.get(noteId)
     const doc = opened ? loadDoc(opened) : store.read(noteId)
-    store.markSettled(noteId)
+    store.markFlushed(noteId)
     if (!note || !doc) return
-    const content = textOf(doc).toString()
+    const content = sharedTextOf(doc).toString()
     const fields = { content, contentText: markdownToPlainText(content, opened?.linkLabel) }
     const save = saveText(
       { db, access, documents: { mergeSavedText() {}, flush() {} } },
@@ -512,7 +519,7 @@ export function createNoteDocuments({
   /** Call in the transaction that saves a text. Open documents are updated after the commit, others when opened. */
   function mergeSavedText({ id, contentFormat, version }: StoredNote, isRestored = false): void {
     // The saved text is based on the row. Document text that the row still lacks would be deleted.
-    if (store.writerAhead(id) !== undefined)
+    if (store.unflushedWriter(id) !== undefined)
       throw new Error(`The row of a shared note lacks text of its document: ${id}`)
     if (contentFormat !== 'markdown' || !store.markBehind(id, isRestored ? version : 0)) return
     afterCommit(db, () => {

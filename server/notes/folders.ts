@@ -15,7 +15,7 @@ import {
   notebookKey,
   promoteChildren,
   spaceFilter,
-  spaceValue,
+  spaceIdOf,
   splitNodeKey,
   subtree,
 } from './tree'
@@ -83,7 +83,7 @@ export function iconWithinLimits(db: Database, space: Space, icon = ''): string 
   const usedLength = db
     .prepare(`SELECT COALESCE(SUM(length(icon)), 0) FROM notebooks WHERE ${spaceFilter(space)}`)
     .pluck()
-    .get(spaceValue(space)) as number
+    .get(spaceIdOf(space)) as number
   return usedLength + icon.length > maxIconsOfSpace ? '' : icon
 }
 
@@ -102,7 +102,7 @@ export function insertNotebook(
   const last = db
     .prepare(`SELECT MAX(sortOrder) FROM notebooks WHERE ${spaceFilter(space)} AND treeParent IS ?`)
     .pluck()
-    .get(spaceValue(space), parent) as number | null
+    .get(spaceIdOf(space), parent) as number | null
   const [name, icon] = [shortName(content.name), iconWithinLimits(db, space, content.icon)]
   db.prepare(
     `INSERT INTO notebooks (id, userId, workspaceId, name, parentId, treeParent, sortOrder, createdAt, updatedAt)

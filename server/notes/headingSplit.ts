@@ -8,13 +8,13 @@ import { HttpError, invalid, type Localize, notFound } from '../httpError'
 import { type Input, idOf, numberOf, textOf, valuesOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import type { NodeKey, SignedInUser, Space } from '../types'
-import { crossWorkspace, type Library } from './library'
 import { countBlockLinks, type Reader } from './links'
+import { crossWorkspace, type NodeLibrary } from './nodeLibrary'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
 import { movePassages, restorePassages } from './passages'
 import { type SectionRange, type SplitTexts, splitText } from './sectionTexts'
 import { serverTimestamp } from './time'
-import { copyGrants, isSameSpace, listedFolder } from './tree'
+import { clientFolderId, copyGrants, isSameSpace } from './tree'
 import { beginVersion } from './versions'
 
 /* Splits a note at its headings into several notes, and undoes that. Call inside a transaction. */
@@ -44,7 +44,7 @@ interface Split {
 type SplitReader = Reader & { user: SignedInUser; localize: Localize }
 
 /** Idempotent: a repeated `operationId` returns the first result. */
-export function splitNote(library: Library, reader: SplitReader, noteId: string, input: Input): Split {
+export function splitNote(library: NodeLibrary, reader: SplitReader, noteId: string, input: Input): Split {
   const { db, access } = library
   const { user, localize } = reader
   const source = library.note(user, noteId, 'write')
@@ -140,7 +140,7 @@ interface CreatedNote {
 
 /** Restores the source note's text and moves the new notes to the recycle bin. Refuses if any of them was changed. */
 export function undoSplit(
-  library: Library,
+  library: NodeLibrary,
   reader: SplitReader,
   noteId: string,
   operationId: string,
@@ -179,7 +179,7 @@ export function undoSplit(
   return { source, trashed }
 }
 
-function findSplit({ db }: Library, noteId: string, operationId: string): StoredSplit | undefined {
+function findSplit({ db }: NodeLibrary, noteId: string, operationId: string): StoredSplit | undefined {
   return db.prepare('SELECT * FROM note_splits WHERE noteId = ? AND operationId = ?').get(noteId, operationId) as
     | StoredSplit
     | undefined
@@ -204,12 +204,12 @@ function requireEditable({ isTrashed, isLocked }: StoredNote): void {
 }
 
 function findTargetLocation(
-  library: Library,
+  library: NodeLibrary,
   user: SignedInUser,
   source: StoredNote,
   notebookId: string | undefined,
 ): Space & { parent: NodeKey | null } {
-  const folder = !notebookId || notebookId === listedFolder(source) ? source.notebookId : notebookId
+  const folder = !notebookId || notebookId === clientFolderId(source) ? source.notebookId : notebookId
   const parent = folder ? library.notebook(user, folder, 'write') : undefined
   const place = library.locationForNewNode(user, parent, source.workspaceId)
   if (!isSameSpace(place, source)) throw crossWorkspace()
@@ -239,7 +239,7 @@ function splitByInput(source: StoredNote, input: Input, localize: Localize): Spl
 
 /** Saves the source note, and always keeps its previous text in the history. */
 function saveSource(
-  library: Library,
+  library: NodeLibrary,
   { user }: SplitReader,
   source: StoredNote,
   fields: Pick<StoredNote, 'content' | 'contentText'>,
@@ -249,6 +249,6 @@ function saveSource(
   saveText(library, user, source, fields, source.version, 'edit', summary)
 }
 
-function hasUploads({ db }: Library, noteId: string): boolean {
+function hasUploads({ db }: NodeLibrary, noteId: string): boolean {
   return !!db.prepare('SELECT 1 FROM attachments WHERE noteId = ? LIMIT 1').get(noteId)
 }

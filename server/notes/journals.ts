@@ -3,19 +3,19 @@ import { HttpError, type Localize, type LocalizedText, notFound } from '../httpE
 import { parseStoredJson } from '../requests/json'
 import type { Database, SignedInUser, Space } from '../types'
 import { findNotebook, insertNotebook } from './folders'
-import type { Library } from './library'
+import type { NodeLibrary } from './nodeLibrary'
 import { findNote, insertNote, type StoredNote } from './notes'
-import { moveNode, notebookKey, noteKey, spaceValue } from './tree'
+import { moveNode, notebookKey, noteKey, spaceIdOf } from './tree'
 
 /** undefined if the note was moved to the recycle bin or to another space. */
 export function findJournal(db: Database, space: Space, day: string): StoredNote | undefined {
-  const id = db.prepare('SELECT noteId FROM journals WHERE space = ? AND day = ?').pluck().get(spaceValue(space), day)
+  const id = db.prepare('SELECT noteId FROM journals WHERE space = ? AND day = ?').pluck().get(spaceIdOf(space), day)
   const note = id ? findNote(db, id as string) : undefined
-  return note && !note.isTrashed && spaceValue(note) === spaceValue(space) ? note : undefined
+  return note && !note.isTrashed && spaceIdOf(note) === spaceIdOf(space) ? note : undefined
 }
 
 export function createJournal(
-  library: Library,
+  library: NodeLibrary,
   user: SignedInUser,
   space: Space,
   day: string,
@@ -25,7 +25,7 @@ export function createJournal(
   const parent = notebookKey(findOrCreateFolder(db, space, day.slice(0, 7), localize))
   const { userId, workspaceId } = space
   const note = insertNote(library, user, { title: day, userId, workspaceId, parent })
-  db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceValue(space), day)
+  db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceIdOf(space), day)
   db.prepare('INSERT INTO journals (noteId, userId, workspaceId, day) VALUES (?, ?, ?, ?)').run(
     note.id,
     ownerOf(space),
@@ -43,9 +43,9 @@ function findOrCreateFolder(db: Database, space: Space, period: string, localize
   const folderId = db
     .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
     .pluck()
-    .get(spaceValue(space), period) as string | undefined
+    .get(spaceIdOf(space), period) as string | undefined
   const folder = folderId && findNotebook(db, folderId)
-  if (folder && !folder.isDeleted && spaceValue(folder) === spaceValue(space)) return folder.id
+  if (folder && !folder.isDeleted && spaceIdOf(folder) === spaceIdOf(space)) return folder.id
   const [year = '', month] = period.split('-')
   const parent = period ? notebookKey(findOrCreateFolder(db, space, month ? year : '', localize)) : null
   const id = insertNotebook(db, space, {
@@ -53,7 +53,7 @@ function findOrCreateFolder(db: Database, space: Space, period: string, localize
     icon: period ? '' : '📔',
     parent,
   })
-  db.prepare('DELETE FROM journal_folders WHERE space = ? AND period = ?').run(spaceValue(space), period)
+  db.prepare('DELETE FROM journal_folders WHERE space = ? AND period = ?').run(spaceIdOf(space), period)
   db.prepare('INSERT INTO journal_folders (notebookId, userId, workspaceId, period) VALUES (?, ?, ?, ?)').run(
     id,
     ownerOf(space),

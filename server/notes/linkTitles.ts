@@ -24,7 +24,7 @@ export function titlesFor(
     const note = find.get(noteId) as { title: string; notebookId: string | null } | undefined
     const resource = note && access.noteResource(noteId)
     const isClosed = !resource || (note.notebookId && locked.has(note.notebookId))
-    return (!isClosed && access.forModule('notes').may(user, 'read', resource) && note.title) || ''
+    return (!isClosed && access.forFeature('notes').may(user, 'read', resource) && note.title) || ''
   }
 
   return (noteId, storedText) => {

@@ -124,7 +124,7 @@ function linkingNotes(db: Database, access: Access, { user, locked }: Reader, ta
        ORDER BY updatedAt DESC, id`,
     )
     .all({ blockId: '', ...target }) as LinkingNote[]
-  const { may } = access.forModule('notes')
+  const { may } = access.forFeature('notes')
   return notes.filter((note) => !(note.notebookId && locked.has(note.notebookId)) && may(user, 'read', note))
 }
 

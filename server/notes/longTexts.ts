@@ -3,13 +3,13 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fitsNote } from '@/content/noteLimits'
 import { fileIdsIn } from '../files/fileUses'
 import type { Input } from '../requests/input'
-import type { RunInTimeSlice } from '../scheduling/incrementalReader'
+import type { RunTask } from '../scheduling/incrementalReader'
 import type { Scheduler } from '../scheduling/scheduler'
 import type { Database, Principal } from '../types'
 import { noteFieldsOf } from './noteFields'
 import type { NoteFields, StoredNote } from './notes'
 import { prepareIndexing } from './searchIndex'
-import { prepareText } from './versions'
+import { prepareVersion } from './versions'
 
 /** Characters, or bytes in the database. Longer texts are parsed before the transaction. */
 const maxShortLength = 2 ** 20
@@ -58,7 +58,7 @@ export async function parseThenSave<T>(
   text: Pick<NoteFields, 'content' | 'contentText' | 'contentFormat'>,
   save: () => T,
 ): Promise<T> {
-  const runTask: RunInTimeSlice = (piece) => scheduler.runTask(user.id, piece)
+  const runTask: RunTask = (piece) => scheduler.runTask(user.id, piece)
   // `bind` keeps the async context of this request (`currentClient`).
   const scheduledSave = () => runTask(AsyncResource.bind(save))
   const after = {
@@ -73,7 +73,7 @@ export async function parseThenSave<T>(
     cleanups.push(await fileIdsIn.readAhead(after.content, runTask))
     cleanups.push(await prepareIndexing(db, after, runTask))
     if (before && before.content !== after.content) cleanups.push(await fileIdsIn.readAhead(before.content, runTask))
-    if (before) cleanups.push(await prepareText(db, before, after))
+    if (before) cleanups.push(await prepareVersion(db, before, after))
     const saved = await scheduledSave()
     // Serializing the response takes long, too: other requests go first.
     await nextTurn()

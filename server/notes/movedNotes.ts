@@ -24,6 +24,6 @@ export function hasMovedAway(db: Database, id: string): boolean {
 }
 
 /** Call in the transaction that stores a new text. */
-export function refuseIfMoved(db: Database, id: string): void {
+export function refuseIfMovedAway(db: Database, id: string): void {
   if (hasMovedAway(db, id)) throw forbidden()
 }

@@ -2,7 +2,7 @@ import type { NoteListItem } from '@/api/records'
 import { noteRightsFieldsOf } from '../rights/access'
 import type { Principal, Space } from '../types'
 import { type NoteServices, rowColumns } from './notes'
-import { listedFolderColumn, noteKey, spaceValue } from './tree'
+import { clientFolderIdColumn, noteKey, spaceIdOf } from './tree'
 
 export interface NoteQuery {
   notebookId?: string
@@ -34,7 +34,7 @@ export function listNotes(
     where.push(condition)
     values.push(...conditionValues)
   }
-  if (query.notebookId === spaceValue(space)) addCondition('notes.notebookId IS NULL')
+  if (query.notebookId === spaceIdOf(space)) addCondition('notes.notebookId IS NULL')
   else if (query.notebookId) addCondition('notes.notebookId = ?', query.notebookId)
   if (query.isFavorite === '1') addCondition('notes.isFavorite = 1')
   if (query.changedFrom) addCondition('notes.updatedAt >= ?', query.changedFrom)
@@ -50,7 +50,7 @@ export function listNotes(
   const rightsOn = access.rightsInTree(user, space)
   const rows = db
     .prepare(
-      `SELECT ${listedFolderColumn} AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
+      `SELECT ${clientFolderIdColumn} AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
          ${plainColumns.map((name) => `notes.${name}`).join(', ')},
          COALESCE(NULLIF(users.displayName, ''), users.username) AS creatorName
        FROM notes JOIN users ON users.id = notes.userId

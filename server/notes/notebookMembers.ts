@@ -94,7 +94,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     if (subject === ownerOf(notebook)) {
       throw invalid('The owner already has all permissions.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
     }
-    if (subject === user.id) throw notOneself()
+    if (subject === user.id) throw ownPermissionError()
   }
 
   /**
@@ -146,7 +146,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   /** The user leaves a shared branch. Call inside a transaction. Suspends their grants below it until they return. */
   function leave(user: SignedInUser, shared: SharedNode): void {
-    if (access.sharedRoot(user, shared) !== shared.node) throw notOneself()
+    if (access.sharedRoot(user, shared) !== shared.node) throw ownPermissionError()
     limits.limitLinksBelow(user.id, shared.node)
     db.prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'").run(user.id, shared.node)
     db.prepare('UPDATE node_grants SET isAway = 1 WHERE userId = ? AND node IN (SELECT value FROM json_each(?))').run(
@@ -257,7 +257,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     changeRights,
     remove,
     removeJoined,
-    notify: notify,
+    notify,
   }
 }
 
@@ -282,7 +282,7 @@ function accessLimited(): HttpError {
   })
 }
 
-export function notOneself(): HttpError {
+export function ownPermissionError(): HttpError {
   return new HttpError(403, 'OWN_PERMISSION', {
     en: 'You cannot change your own permissions.',
     zh: '不能修改自己的权限',

@@ -16,16 +16,16 @@ import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
   checkTreeDepth,
+  clientFolderId,
   copyGrants,
   findTreeRow,
-  listedFolder,
   moveNode,
   nearestFolderId,
   noteKey,
   pathOf,
   promoteChildren,
   spaceFilter,
-  spaceValue,
+  spaceIdOf,
   splitNodeKey,
 } from './tree'
 import { type ChangeType, recordVersion } from './versions'
@@ -95,9 +95,9 @@ export const rowColumns = [
   'sortOrder',
 ] as const
 
-const placeColumns = "treeParent, 'note:' || id AS node"
-const columns = `${rowColumns.join(', ')}, content, ${placeColumns}`
-const headColumns = `${rowColumns.filter((column) => column !== 'contentText').join(', ')}, ${placeColumns}`
+const treeColumns = "treeParent, 'note:' || id AS node"
+const columns = `${rowColumns.join(', ')}, content, ${treeColumns}`
+const headColumns = `${rowColumns.filter((column) => column !== 'contentText').join(', ')}, ${treeColumns}`
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 
@@ -127,7 +127,7 @@ export function noteTags(db: Database, noteId: string): NoteTag[] {
 
 export function completeNote(db: Database, stored: StoredNote): Note {
   const { treeParent: _, node: __, ...note } = stored
-  return { ...note, notebookId: listedFolder(stored), tags: noteTags(db, stored.id) }
+  return { ...note, notebookId: clientFolderId(stored), tags: noteTags(db, stored.id) }
 }
 
 interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
@@ -192,11 +192,11 @@ export function firstSortOrder(db: Database, space: Space): number {
   const lowest = db
     .prepare(`SELECT MIN(sortOrder) FROM notes WHERE ${spaceFilter(space)} AND isTrashed = 0`)
     .pluck()
-    .get(spaceValue(space)) as number | null
+    .get(spaceIdOf(space)) as number | null
   return (lowest ?? 1) - 1
 }
 
-type TextSave = 'unchanged' | 'stale' | 'saved'
+type SaveResult = 'unchanged' | 'stale' | 'saved'
 
 /**
  * Saves title, text and format to the row and to `note`, with all that depends on them. `version` must be current,
@@ -211,7 +211,7 @@ export function saveText(
   version: number | undefined,
   changeType: ChangeType = 'edit',
   changeSummary?: string,
-): TextSave {
+): SaveResult {
   if (fields.title !== undefined && fields.title !== note.title) fields.title = shortName(fields.title)
   const changed = textFields.filter((name) => fields[name] !== undefined && fields[name] !== note[name])
   if (changed.length === 0) return 'unchanged'
@@ -236,7 +236,7 @@ export function saveText(
   return 'saved'
 }
 
-export function saveFlags(db: Database, note: StoredNote, fields: NoteFields): void {
+export function saveMetadata(db: Database, note: StoredNote, fields: NoteFields): void {
   for (const name of [...flagFields, 'sortOrder', 'createdAt'] as const) {
     const value = fields[name]
     if (value === undefined || value === note[name]) continue

@@ -2,7 +2,7 @@ import { endedPublication } from '../rights/publications'
 import { endedLink } from '../rights/shareLinks'
 import type { Database, NodeKey } from '../types'
 import type { StoredNotebook } from './folderFields'
-import { findOrMakeTag } from './tags'
+import { findOrCreateTag } from './tags'
 import { serverTimestamp } from './time'
 import { moveNode, splitNodeKey, subtree } from './tree'
 
@@ -102,7 +102,7 @@ function replaceTags(db: Database, receiver: string, notes: string): void {
     )
     .all(notes, receiver) as { id: string; name: string; color: string }[]
   for (const { id, ...tag } of usedTags) {
-    const newTagId = findOrMakeTag(db, { userId: receiver, workspaceId: null }, tag).id
+    const newTagId = findOrCreateTag(db, { userId: receiver, workspaceId: null }, tag).id
     const where = 'tagId = ? AND noteId IN (SELECT value FROM json_each(?))'
     db.prepare(`UPDATE OR IGNORE note_tags SET tagId = ? WHERE ${where}`).run(newTagId, id, notes)
     db.prepare(`DELETE FROM note_tags WHERE ${where}`).run(id, notes)

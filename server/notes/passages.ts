@@ -149,8 +149,8 @@ function locate(anchor: CommentAnchor, note: AnchoredText): CommentAnchor | null
 function readAnchored({ content, contentFormat }: Text): AnchoredText | null {
   if (contentFormat === 'markdown') return anchoredText('markdown', normalizeLineEndings(content))
   const nodes = parseRichTextTopLevel(content)
-  return nodes && anchoredText('tiptap', nodes.map(textOf).join(''))
+  return nodes && anchoredText('tiptap', nodes.map(textOfNode).join(''))
 }
 
-export const textOf = ({ text, content }: RichTextNode): string =>
-  text ?? (Array.isArray(content) ? content.map(textOf).join('') : '')
+export const textOfNode = ({ text, content }: RichTextNode): string =>
+  text ?? (Array.isArray(content) ? content.map(textOfNode).join('') : '')

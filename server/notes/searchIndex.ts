@@ -2,9 +2,9 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ContentFormat } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
 import { withoutPictureData } from '@/lib/pictureData'
-import { createIncrementalReader, type RunInTimeSlice } from '../scheduling/incrementalReader'
+import { createIncrementalReader, type RunTask } from '../scheduling/incrementalReader'
 import type { Database } from '../types'
-import { indexText } from './searchText'
+import { toIndexedText } from './searchText'
 
 export interface IndexedText {
   content: string
@@ -73,12 +73,12 @@ interface IndexedNote extends IndexedText {
 }
 
 export function indexNote(db: Database, note: IndexedNote): void {
-  putIntoIndex(db, note, indexBody(bodyOf(db, note)))
+  putIntoIndex(db, note, toIndexedBody(bodyOf(db, note)))
 }
 
 /** Prepares a long text for `indexNote` before the transaction. */
-export const prepareIndexing = (db: Database, note: Omit<IndexedNote, 'title'>, runTask: RunInTimeSlice) =>
-  indexBody.readAhead(bodyOf(db, note), runTask)
+export const prepareIndexing = (db: Database, note: Omit<IndexedNote, 'title'>, runTask: RunTask) =>
+  toIndexedBody.readAhead(bodyOf(db, note), runTask)
 
 function bodyOf(db: Database, note: Omit<IndexedNote, 'title'>): string {
   const source = sourceTextOf(db, note.id)
@@ -91,13 +91,13 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
   const { rowid } = db.prepare('SELECT rowid FROM note_search_ids WHERE noteId = ?').get(note.id) as { rowid: number }
   db.prepare('INSERT OR REPLACE INTO note_search (rowid, title, body) VALUES (?, ?, ?)').run(
     rowid,
-    indexText(note.title),
+    toIndexedText(note.title),
     body,
   )
 }
 
 /** The indexed form of a text, truncated to what takes about a second. In Chinese, each character counts as a word. */
-const indexBody = createIncrementalReader<string>(function* (body) {
+const toIndexedBody = createIncrementalReader<string>(function* (body) {
   // Long texts come as Markdown source (`searchedText`). File URLs would use up the limits.
   const isMarkdownSource = body.length > maxMarkdownLength
   const parts: string[] = []
@@ -108,7 +108,7 @@ const indexBody = createIncrementalReader<string>(function* (body) {
     const end = endOfChunk(body, position)
     const text = body.slice(position, end)
     const searchable = isMarkdownSource ? text.replace(fileUrls, '') : text
-    const part = indexText(searchable)
+    const part = toIndexedText(searchable)
     parts.push(part)
     indexedLength += searchable.length
     for (let space = part.indexOf(' '); space !== -1; space = part.indexOf(' ', space + 1)) words += 1
@@ -129,11 +129,11 @@ function endOfChunk(body: string, from: number): number {
  * SQL for a FROM clause. Placeholders: the match expression, and the maximum number of matches (-1: all). CROSS JOIN
  * keeps SQLite from joining before ranking, which is much slower; newest first makes sorting equal ranks fast.
  */
-export function bestMatches(weightOfTitle: number): string {
+export function rankedMatchesSql(titleWeight: number): string {
   return `(
       SELECT number, rank
       FROM (
-        SELECT rowid AS number, bm25(note_search, ${weightOfTitle}, 1) AS rank FROM note_search
+        SELECT rowid AS number, bm25(note_search, ${titleWeight}, 1) AS rank FROM note_search
         WHERE note_search MATCH ? ORDER BY rowid DESC LIMIT -1
       )
       ORDER BY rank, number DESC LIMIT ?

@@ -31,7 +31,7 @@ const chunkLength = 100_000
 const maxMatches = 10_000
 const patternCache = new WeakMap<readonly string[], RegExp>()
 
-export function indexText(text: string): string {
+export function toIndexedText(text: string): string {
   return text.replace(symbols, symbolWord).replace(ideographs, (run) => ` ${[...run].join(' ')} `)
 }
 
@@ -51,7 +51,7 @@ export function queryTerms(query: string): string[] {
 export function matchExpression(terms: readonly string[]): string | undefined {
   let remaining = maxWords
   const phrases = terms.flatMap((term) => {
-    const words = (indexText(term).match(/[\p{L}\p{N}\p{M}]*[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu) ?? []).slice(
+    const words = (toIndexedText(term).match(/[\p{L}\p{N}\p{M}]*[\p{L}\p{N}][\p{L}\p{N}\p{M}]*/gu) ?? []).slice(
       0,
       remaining,
     )

@@ -1,9 +1,14 @@
 import { createHash } from 'node:crypto'
 import * as Y from 'yjs'
 import type { SubdocumentManifest } from '@/api/routes/notes'
-import { assembleWindowedDocument, buildSubdocumentSections, type NoteSection, rootGuidOf } from '@/content/sections'
+import {
+  assembleWindowedDocument,
+  buildSubdocumentSections,
+  type EditorSection,
+  rootGuidOf,
+} from '@/content/editorSections'
 import type { Database } from '../types'
-import { hasMissingUpdates, textOf } from './documentStore'
+import { hasMissingUpdates, sharedTextOf } from './documentStore'
 import { isFastToLoad, tryChange } from './documentTrials'
 import type { StoredNote } from './notes'
 
@@ -11,7 +16,7 @@ import type { StoredNote } from './notes'
 
 export interface SectionSet {
   generation: number
-  sections: NoteSection[]
+  sections: EditorSection[]
 }
 
 type Text = Pick<StoredNote, 'id' | 'content'>
@@ -43,12 +48,12 @@ export function createSectionDocuments(db: Database) {
     return generation
   }
 
-  function read(noteId: string, section: NoteSection): Y.Doc {
+  function read(noteId: string, section: EditorSection): Y.Doc {
     const doc = new Y.Doc({ guid: section.guid })
     const state = findState.get(noteId, section.id) as Buffer | undefined
     if (state) Y.applyUpdate(doc, state)
     else {
-      textOf(doc).insert(0, section.content)
+      sharedTextOf(doc).insert(0, section.content)
       putState.run(noteId, section.id, Y.encodeStateAsUpdate(doc))
     }
     return doc
@@ -62,20 +67,20 @@ export function createSectionDocuments(db: Database) {
   }
 
   /** Returns the whole note's content after the update, and the section's document. null: they would be invalid. */
-  function applyUpdate(noteId: string, { sections }: SectionSet, section: NoteSection, update: Uint8Array) {
+  function applyUpdate(noteId: string, { sections }: SectionSet, section: EditorSection, update: Uint8Array) {
     const doc = read(noteId, section)
     try {
       Y.applyUpdate(doc, update)
     } catch {
       return null
     }
-    const text = textOf(doc).toString()
+    const text = sharedTextOf(doc).toString()
     const content = assembleWindowedDocument(sections.map((other) => (other === section ? text : other.content)))
     return content === null || hasMissingUpdates(doc) ? null : { content, doc }
   }
 
   /** Starts a new generation if the sections have changed, or if the document would be slow to load. */
-  function store(note: Text, before: SectionSet, { id }: NoteSection, doc: Y.Doc): SectionSet {
+  function store(note: Text, before: SectionSet, { id }: EditorSection, doc: Y.Doc): SectionSet {
     const sections = buildSubdocumentSections(note.id, note.content) ?? []
     const isSame = sections.map(({ id }) => id).join() === before.sections.map(({ id }) => id).join()
     const state = Y.encodeStateAsUpdate(doc)

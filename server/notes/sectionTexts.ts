@@ -11,7 +11,7 @@ import { formatNoteLink, noteLinkHref, noteLinkRel } from '@/content/noteLink'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
 import type { StoredNote } from './notes'
-import { textOf } from './passages'
+import { textOfNode } from './passages'
 
 /* Computes the texts of a note and the new notes after a split at its headings. Stores nothing. */
 
@@ -257,7 +257,7 @@ function cutRichText(
 
 function rangesInRichText(text: string, chapters: readonly Chapter[]): SectionRange[] {
   const starts = [0]
-  for (const node of parseRichTextTopLevel(text) ?? []) starts.push((starts.at(-1) ?? 0) + textOf(node).length)
+  for (const node of parseRichTextTopLevel(text) ?? []) starts.push((starts.at(-1) ?? 0) + textOfNode(node).length)
   return chapters.map(({ sourceStart, sourceEnd }) => ({
     heading: starts[sourceStart] ?? 0,
     start: starts[sourceStart + 1] ?? 0,

@@ -4,7 +4,7 @@ import type { ListingAnswer, SpaceListing } from '@/api/listingRecords'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { applyListing, getListedNotebooks } from '@/api/spaceListing'
 import { noteLinkRel } from '@/content/noteLink'
-import { ownNodes, sharedNodes } from '@/tree/listedNodes'
+import { sharedNodes, spaceNodes } from '@/tree/listedNodes'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 
@@ -42,7 +42,7 @@ class Reader {
     const { nodes } = await ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/')
     const shared = await ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/shared-with-me')
     const byId = (list: KnowledgeTreeNode[]) => [...list].sort((a, b) => (a.id < b.id ? -1 : 1))
-    expect(byId([...ownNodes(listing), ...sharedNodes(listing)]), after).toEqual(byId([...nodes, ...shared.nodes]))
+    expect(byId([...spaceNodes(listing), ...sharedNodes(listing)]), after).toEqual(byId([...nodes, ...shared.nodes]))
     expect(getListedNotebooks(listing.parts), after).toEqual(await ask<Notebook[]>('/notebooks'))
     const folders = listing.parts.flatMap((part) => [...part.folders.keys()])
     const queries: NoteQuery[] = [

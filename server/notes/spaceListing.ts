@@ -8,8 +8,8 @@ import { createFairSemaphore } from '../scheduling/fairQueue'
 import type { Services } from '../services'
 import type { EffectiveRights, NodeKey, Principal, SignedInUser, Space } from '../types'
 import { readListedLinks } from './listedLinks'
-import { newestChange, newestForgottenChange } from './spaceSync'
-import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
+import { newestChange, newestPrunedChange } from './spaceSync'
+import { notebookKey, noteKey, spaceFilter, spaceIdOf } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
 /* To add a field, extend the index `notes_listed`, the rows here and those in `src/api/spaceListing.ts`. */
@@ -125,7 +125,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
            ${ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''}`,
       )
       .raw()
-      .all(spaceValue(space), ...(ids ? [JSON.stringify(ids)] : [])) as RawRow[]
+      .all(spaceIdOf(space), ...(ids ? [JSON.stringify(ids)] : [])) as RawRow[]
   }
 
   function readNotes(user: Principal, space: Space, condition: string, ...values: (string | number)[]): RawRow[] {
@@ -136,7 +136,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
          WHERE ${inSpace} AND ${listed.where} AND notes.id ${condition}`,
       )
       .raw()
-      .all(spaceValue(space), ...listed.values, ...values) as RawRow[]
+      .all(spaceIdOf(space), ...listed.values, ...values) as RawRow[]
   }
 
   function addLinks(rows: NoteRow[]): NoteRow[] {
@@ -150,8 +150,8 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   /** null: there are too many changes, or some were already deleted from the log. */
   function changesIn(user: Principal, space: Space, since: number): ListingPart | null {
-    if (since < newestForgottenChange(db, space)) return null
-    const changedKeys = findChanges.all(spaceValue(space), since, maxChanges + 1) as string[]
+    if (since < newestPrunedChange(db, space)) return null
+    const changedKeys = findChanges.all(spaceIdOf(space), since, maxChanges + 1) as string[]
     if (changedKeys.length > maxChanges) return null
     const { people, rights, toListedRow } = collectReferences(user, space)
     const isFolder = (id: string) => id.startsWith('notebook:')
@@ -274,7 +274,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const { since, client } = clientState
     const delta = since !== undefined && clientState.rights === rights ? changes(user, parts, since) : null
     const mark = since ?? newestChange(db)
-    if (client) for (const part of parts) registerDevice.run(user.id, client, spaceValue(part), mark)
+    if (client) for (const part of parts) registerDevice.run(user.id, client, spaceIdOf(part), mark)
     return delta
       ? { ...delta, rights }
       : ((await wholeListing(user, parts, rights, clientState.encoding)) ?? readListing(user, space, clientState))
@@ -289,7 +289,7 @@ function spaceFieldsOf(space: Space) {
     userId: space.workspaceId === null ? space.userId : '',
     workspaceId: space.workspaceId,
     // The folder id of notes at the root, for pages of an earlier version.
-    looseFolder: spaceValue(space),
+    looseFolder: spaceIdOf(space),
   }
 }
 

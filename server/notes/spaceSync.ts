@@ -12,10 +12,10 @@ import { filesOfNote } from '../files/fileUses'
 import type { Services } from '../services'
 import type { Database, Principal, SignedInUser, Space } from '../types'
 import { listNotebooks } from './folders'
-import { createLibrary } from './library'
+import { createNodeLibrary } from './nodeLibrary'
 import type { StoredNote } from './notes'
 import { listTags } from './tags'
-import { spaceValue } from './tree'
+import { spaceIdOf } from './tree'
 
 /*
  * Serves the offline copies that devices keep of a space (`src/offline/workspaceSync/`). Database triggers log each
@@ -42,14 +42,14 @@ const maxFirstCopyAge = '-7 days'
  */
 export function createSpaceSync(services: Services) {
   const { db, access } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const findFiles = db.prepare(`SELECT id, filename, mimeType, size FROM attachments WHERE id IN (${filesOfNote})`)
 
   /** Whether the user may read notes of the space. false if the workspace has switched off its notes. */
-  const hasNotes = (user: Principal, space: Space) => library.access.may(user, 'read', { ...space, node: null })
+  const mayReadNotes = (user: Principal, space: Space) => library.access.may(user, 'read', { ...space, node: null })
 
   function visibleNotesFilter({ user, space, locked }: SyncClient): { where: string; values: string[] } {
-    if (!hasNotes(user, space)) return { where: '0', values: [] }
+    if (!mayReadNotes(user, space)) return { where: '0', values: [] }
     const { where, values } = access.rowFilter(user, space, 'read', { locked })
     return { where: `${where} AND notes.isTrashed = 0`, values }
   }
@@ -59,7 +59,7 @@ export function createSpaceSync(services: Services) {
     // Includes the latest changes of collaborative editing.
     services.documents.flush()
     const { where, values } = visibleNotesFilter(client)
-    const isOpen = hasNotes(user, space)
+    const isOpen = mayReadNotes(user, space)
     const history = readSetting(db, 'notes.history')
     const rights = `${history} ${isOpen} ${access.rightsFingerprint(user, space, locked)}`
     return {
@@ -77,7 +77,7 @@ export function createSpaceSync(services: Services) {
 
   /** The copy can't be updated: the log lacks deletions after `after`, or the sequence is from another database. */
   function isOutdated(space: Space, after: number): boolean {
-    return after > newestChange(db) || (after > 0 && after < newestForgottenChange(db, space))
+    return after > newestChange(db) || (after > 0 && after < newestPrunedChange(db, space))
   }
 
   function readItem(user: SignedInUser, noteId: string): OfflineNoteItem {
@@ -103,7 +103,7 @@ export function createSpaceSync(services: Services) {
          WHERE COALESCE(workspaceId, userId) = ? AND id > ? AND ${where} ORDER BY id LIMIT ?`,
       )
       .pluck()
-      .all(spaceValue(client.space), cursor, ...values, limit + 1) as string[]
+      .all(spaceIdOf(client.space), cursor, ...values, limit + 1) as string[]
     const items = fillPage(ids.slice(0, limit), (id) => readItem(client.user, id))
     const hasMore = items.length < ids.length
     return {
@@ -123,7 +123,7 @@ export function createSpaceSync(services: Services) {
         `SELECT sequence, noteId, noteId IN (SELECT id FROM notes WHERE ${where}) AS isThere FROM note_changes
          WHERE space = ? AND sequence > ? AND noteId NOT LIKE 'notebook:%' ORDER BY sequence LIMIT ?`,
       )
-      .all(...values, spaceValue(space), after, limit + 1) as { sequence: number; noteId: string; isThere: 0 | 1 }[]
+      .all(...values, spaceIdOf(space), after, limit + 1) as { sequence: number; noteId: string; isThere: 0 | 1 }[]
     const items = fillPage(rows.slice(0, limit), ({ noteId, isThere }) =>
       isThere ? readItem(user, noteId) : { operation: 'delete' as const, noteId },
     )
@@ -136,7 +136,7 @@ export function createSpaceSync(services: Services) {
     db.prepare(
       `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
        ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt`,
-    ).run(user.id, clientId, spaceValue(space), sequence)
+    ).run(user.id, clientId, spaceIdOf(space), sequence)
   }
 
   return { plan, snapshot, changes, acknowledge }
@@ -146,14 +146,14 @@ export const newestChange = (db: Database) =>
   db.prepare("SELECT COALESCE(MAX(seq), 0) FROM sqlite_sequence WHERE name = 'note_changes'").pluck().get() as number
 
 /** Up to this change, the log may lack deletions. */
-export const newestForgottenChange = (db: Database, space: Space) =>
+export const newestPrunedChange = (db: Database, space: Space) =>
   db
     .prepare('SELECT COALESCE(MAX(sequence), 0) FROM forgotten_changes WHERE space = ?')
     .pluck()
-    .get(spaceValue(space)) as number
+    .get(spaceIdOf(space)) as number
 
 /** Deletes log entries about deleted nodes that all offline copies have received. Called when the server starts. */
-export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 'transaction'>): void {
+export function pruneDeletionLog({ db, transaction }: Pick<Services, 'db' | 'transaction'>): void {
   const isObsolete = `changedAt < datetime(CURRENT_TIMESTAMP, '${maxFirstCopyAge}')
     AND sequence <= COALESCE((SELECT MIN(sequence) FROM offline_copies WHERE space = note_changes.space), sequence)
     AND NOT EXISTS (
@@ -180,9 +180,9 @@ function fillPage<Row, Item extends OfflineNoteItem | OfflineDeletion>(
   let size = 0
   for (const row of rows) {
     if (size >= maxPageLength) break
-    const readItem = createItem(row)
-    if ('note' in readItem) size += readItem.note.content.length
-    items.push(readItem)
+    const item = createItem(row)
+    if ('note' in item) size += item.note.content.length
+    items.push(item)
   }
   return items
 }

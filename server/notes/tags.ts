@@ -4,7 +4,7 @@ import { shortName } from '../requests/input'
 import type { Services } from '../services'
 import type { Database, Principal, Space } from '../types'
 import { serverTimestamp } from './time'
-import { spaceFilter, spaceValue } from './tree'
+import { spaceFilter, spaceIdOf } from './tree'
 
 /**
  * The tags of a space, with the number of readable notes outside the recycle bin. Omits tags that only unreadable notes
@@ -42,17 +42,17 @@ interface NamedTag {
 /** Adds tags to a note. Creates those that the space doesn't have under the same name, and returns their ids. */
 export function addTagsByName(db: Database, space: Space, noteId: string, tags: readonly NamedTag[]): string[] {
   return tags.flatMap((tag) => {
-    const { id, isNew } = findOrMakeTag(db, space, tag)
+    const { id, isNew } = findOrCreateTag(db, space, tag)
     db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(noteId, id)
     return isNew ? id : []
   })
 }
 
-export function findOrMakeTag(db: Database, space: Space, { name, color }: NamedTag): { id: string; isNew: boolean } {
+export function findOrCreateTag(db: Database, space: Space, { name, color }: NamedTag): { id: string; isNew: boolean } {
   const existing = db
     .prepare(`SELECT id FROM tags WHERE ${spaceFilter(space)} AND name = ?`)
     .pluck()
-    .get(spaceValue(space), shortName(name)) as string | undefined
+    .get(spaceIdOf(space), shortName(name)) as string | undefined
   if (existing) return { id: existing, isNew: false }
   const id = randomUUID()
   db.prepare(

@@ -8,8 +8,8 @@ import type { Database, NodeKey, Space } from '../types'
 
 /** Nodes at the root have depth 0. Deeper trees of earlier versions stay as they are. */
 export const maxDepth = 500
-/** `listedFolder` in SQL. */
-export const listedFolderColumn = 'COALESCE(notes.notebookId, notes.workspaceId, notes.userId)'
+/** `clientFolderId` in SQL. */
+export const clientFolderIdColumn = 'COALESCE(notes.notebookId, notes.workspaceId, notes.userId)'
 
 export const notebookKey = (id: string): NodeKey => `notebook:${id}`
 
@@ -100,8 +100,8 @@ function tooDeep(): HttpError {
 }
 
 /** The folder id of a note as clients receive it. For notes at the root: the id of the space. */
-export function listedFolder({ notebookId, ...space }: Space & { notebookId: string | null }): string {
-  return notebookId ?? spaceValue(space)
+export function clientFolderId({ notebookId, ...space }: Space & { notebookId: string | null }): string {
+  return notebookId ?? spaceIdOf(space)
 }
 
 /** The first top-level folder without a password. Pages of an earlier version may list the notes at the root there. */
@@ -112,14 +112,14 @@ export function firstOpenFolder(db: Database, space: Space): string | undefined 
          AND passwordHash IS NULL ORDER BY treeParent IS NOT NULL, sortOrder, createdAt, id LIMIT 1`,
     )
     .pluck()
-    .get(spaceValue(space)) as string | undefined
+    .get(spaceIdOf(space)) as string | undefined
 }
 
 export function spaceFilter(space: Space, table = ''): string {
   return space.workspaceId === null ? `${table}workspaceId IS NULL AND ${table}userId = ?` : `${table}workspaceId = ?`
 }
 
-export const spaceValue = (space: Space) => space.workspaceId ?? space.userId
+export const spaceIdOf = (space: Space) => space.workspaceId ?? space.userId
 
 export const isSameSpace = (a: Space, b: Space) =>
   a.workspaceId === b.workspaceId && (a.workspaceId !== null || a.userId === b.userId)

@@ -5,7 +5,7 @@ import type { Services } from '../services'
 import type { EffectiveRights, NodeKey, Principal, Space } from '../types'
 import { findNotebook } from './folders'
 import { findNote } from './notes'
-import { spaceFilter, spaceValue, splitNodeKey } from './tree'
+import { spaceFilter, spaceIdOf, splitNodeKey } from './tree'
 
 type StoredTreeNode = Omit<KnowledgeTreeNode, 'access' | 'childCount'>
 
@@ -15,7 +15,7 @@ const folderRows = `
     isDeleted, passwordHash IS NOT NULL AS isPasswordProtected, icon, createdAt, updatedAt
   FROM notebooks`
 
-const documentRows = `
+const noteRows = `
   SELECT 'note:' || id AS id, treeParent AS parentId, title,
     CASE contentFormat WHEN 'markdown' THEN 'markdown' ELSE 'note' END AS nodeType,
     'note' AS resourceType, id AS resourceId, sortOrder, isExpanded, isPinned, isFavorite, isLocked,
@@ -29,13 +29,13 @@ export function readTree(
   space: Space,
   includeDeleted = false,
 ): KnowledgeTreeNode[] {
-  const owner = spaceValue(space)
+  const owner = spaceIdOf(space)
   const condition = includeDeleted ? '' : 'WHERE isDeleted = 0'
   const rightsOn = access.rightsInTree(user, space)
   const rows = db
     .prepare(
       `SELECT * FROM (
-         ${folderRows} WHERE ${spaceFilter(space)} UNION ALL ${documentRows} WHERE ${spaceFilter(space)}
+         ${folderRows} WHERE ${spaceFilter(space)} UNION ALL ${noteRows} WHERE ${spaceFilter(space)}
        ) ${condition} ORDER BY sortOrder, title`,
     )
     .all(owner, owner) as StoredTreeNode[]
@@ -70,7 +70,7 @@ export function readNewNode(
   if (!node) return undefined
   const resource = node.table === 'notebooks' ? findNotebook(db, node.id) : findNote(db, node.id)
   const userRights = resource && access.rightsOn(user, resource)
-  const rows = node.table === 'notebooks' ? folderRows : documentRows
+  const rows = node.table === 'notebooks' ? folderRows : noteRows
   const row = db.prepare(`${rows} WHERE id = ?`).get(node.id) as StoredTreeNode | undefined
   return row && userRights && nodeOf(row, 0, userRights)
 }

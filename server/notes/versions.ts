@@ -94,7 +94,7 @@ const limitCompression = createFairSemaphore(1)
 const preparedTexts = new Map<string, PreparedText & { contentText: string }>()
 
 /** Compresses a long text before the transaction that replaces it. Returns a function that drops the result. */
-export async function prepareText(db: Database, before: VersionedNote, after: NoteText): Promise<() => void> {
+export async function prepareVersion(db: Database, before: VersionedNote, after: NoteText): Promise<() => void> {
   const { content, contentText } = before
   if (continuesVersion(findNewest(db, before.id), before, after, 'edit', null)) return () => {}
   const text = Buffer.from(JSON.stringify([content, contentText]))

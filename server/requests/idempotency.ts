@@ -32,9 +32,9 @@ declare module 'fastify' {
      * Runs a repeated POST again instead of sending the stored response. For routes that set a state (a role, a
      * check-in), or that read or test the current one.
      */
-    runsAgain?: true | ((request: FastifyRequest) => boolean)
+    skipsIdempotency?: true | ((request: FastifyRequest) => boolean)
     /** For a POST that deletes or undoes something. Drops stored responses that it makes untrue, like every DELETE. */
-    removes?: true
+    invalidatesResponses?: true
   }
 }
 
@@ -44,7 +44,7 @@ interface RequestIdentity {
   /** Hash of sender, URL, key and body: the same key with another body is another request. */
   hash: string
   /** Encrypts the stored response, which may contain a new token. Derived from the key, which only the client knows. */
-  seal: Buffer
+  sealKey: Buffer
 }
 
 /** Stored responses per client, and how many of them may be kept outside the table (`largeResponses`). */
@@ -115,7 +115,7 @@ export function installIdempotency(
     const clientKey = clientKeyOf(request)
     const text = JSON.stringify([clientKey, request.url, key, bodyHashes.get(request)])
     const hash = (text: string) => createHash('sha256').update(text).digest()
-    return { client: clientKey, hash: hash(text).toString('base64'), seal: hash(`answer ${key}`) }
+    return { client: clientKey, hash: hash(text).toString('base64'), sealKey: hash(`answer ${key}`) }
   }
 
   function findStored({ client: clientKey, hash }: RequestIdentity): Promise<string> | string | undefined {
@@ -131,12 +131,12 @@ export function installIdempotency(
   }
 
   async function storeAnswer(
-    { client: clientKey, hash, seal }: RequestIdentity,
+    { client: clientKey, hash, sealKey }: RequestIdentity,
     request: FastifyRequest,
     answer: object,
     text: string,
   ) {
-    let sealed = await encryptLong(seal, text)
+    let sealed = await encryptLong(sealKey, text)
     if (sealed.length > maxLengthInMemory || 'job' in answer) {
       const jobId = 'job' in answer ? (answer.job as BackgroundJob).id : undefined
       const kept = { ...(await storeResponse(folder, sealed)), jobId }
@@ -187,8 +187,8 @@ export function installIdempotency(
   function runOnce(handle: RouteHandlerMethod): RouteHandlerMethod {
     return async function answer(this: FastifyInstance, request, reply): Promise<unknown> {
       const work = () => runAndStore(identity, request, reply, async () => handle.call(this, request, reply))
-      const { runsAgain } = request.routeOptions.config
-      const isRunAgain = typeof runsAgain === 'function' ? runsAgain(request) : runsAgain
+      const { skipsIdempotency } = request.routeOptions.config
+      const isRunAgain = typeof skipsIdempotency === 'function' ? skipsIdempotency(request) : skipsIdempotency
       const identity = isRunAgain ? undefined : identify(request)
       if (!identity) return work()
       // Waits for an identical request that is still running, unless its upload was cut off and never ends.
@@ -200,7 +200,7 @@ export function installIdempotency(
         // The rest of the body must be read before the connection can be reused.
         if (!request.raw.complete) await finished(request.raw.resume())
         reply.type('application/json; charset=utf-8')
-        return decryptLong(identity.seal, await stored)
+        return decryptLong(identity.sealKey, await stored)
       }
       const working = work()
       const entry = { request, ended: endOf(working, reply) }
@@ -223,7 +223,7 @@ export function installIdempotency(
     if (!isJson || reply.sent || reply.statusCode >= 400) return answer
     const text = identity && JSON.stringify(answer)
     await tryToStore(async () => {
-      if (request.routeOptions.config.removes) dropUntrueResponses(request)
+      if (request.routeOptions.config.invalidatesResponses) dropUntrueResponses(request)
       if (text) await storeAnswer(identity, request, answer, text)
     })
     if (!text) return answer
@@ -274,21 +274,21 @@ const createdIds = (answer: object) =>
     .slice(0, maxCreated)
 
 /** Encrypts a long text in pieces, with other requests in between. */
-async function encryptLong(seal: Buffer, text: string): Promise<string> {
+async function encryptLong(sealKey: Buffer, text: string): Promise<string> {
   const pieces: string[] = []
   for (let from = 0; from < text.length; ) {
     if (from > 0) await nextTurn()
     const piece = sliceText(text, from, from + maxPiece)
-    pieces.push(sealWith(seal, piece))
+    pieces.push(sealWith(sealKey, piece))
     from += piece.length
   }
   return pieces.join('.')
 }
 
-const decryptLong = (seal: Buffer, sealed: string) =>
+const decryptLong = (sealKey: Buffer, sealed: string) =>
   sealed
     .split('.')
-    .map((piece) => unsealWith(seal, piece))
+    .map((piece) => unsealWith(sealKey, piece))
     .join('')
 
 const isDiskFull = (error: unknown) => ['SQLITE_FULL', 'ENOSPC'].includes(String(codeOf(error)))

@@ -65,12 +65,12 @@ export function listOf(input: Input, name: string, max?: number): Input[] {
 
 /** A list of texts, such as ids, without duplicates: repeating one id would multiply the work. */
 export function textsOf(input: Input, name: string, max?: number): string[] | undefined {
-  const texts = pathOf(input, name, max)
+  const texts = textListOf(input, name, max)
   return texts && [...new Set(texts)]
 }
 
 /** A list of texts that keeps duplicates, such as a path of folder names. */
-export function pathOf(input: Input, name: string, max?: number): string[] | undefined {
+export function textListOf(input: Input, name: string, max?: number): string[] | undefined {
   return valuesOf(input, name, max)?.map((value) => {
     if (typeof value !== 'string' || value.length > maxFieldLength) throw noList(name)
     return value

@@ -4,7 +4,7 @@ import type { NoteRightsFields } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { resourcesWithFile } from '../files/fileUses'
 import { forbidden, HttpError, notFound } from '../httpError'
-import { selectPath, spaceFilter, spaceValue, splitNodeKey } from '../notes/tree'
+import { selectPath, spaceFilter, spaceIdOf, splitNodeKey } from '../notes/tree'
 import {
   type Access,
   type Database,
@@ -307,7 +307,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     if (user.link) return { where: '0', values: [] }
     if (user.publication) return publicFilter(user, user.publication, space, right, table)
     const where = [spaceFilter(space, `${table}.`)]
-    const values = [spaceValue(space)]
+    const values = [spaceIdOf(space)]
 
     function addCondition(condition: string, ...more: string[]): void {
       where.push(condition)
@@ -334,7 +334,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       const folders = db
         .prepare(`SELECT id FROM notebooks WHERE ${spaceFilter(space)}`)
         .pluck()
-        .all(spaceValue(space))
+        .all(spaceIdOf(space))
       const open = (folders as string[]).filter((folder) => hasRight(rightIn(folder), right))
       const orNone = token.notebooks ? '' : `${tree.folder} IS NULL OR `
       addCondition(`(${orNone}${tree.folder} IN (SELECT value FROM json_each(?)))`, JSON.stringify(open))
@@ -386,7 +386,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
         db
           .prepare(`SELECT id FROM ${table} WHERE ${spaceFilter(space)}`)
           .pluck()
-          .all(spaceValue(space)),
+          .all(spaceIdOf(space)),
       )
     }
     const folders = idsIn('notebooks')
@@ -495,7 +495,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   return {
     ...rightsFor(),
     /** The same functions for a feature that workspaces can switch off. */
-    forModule: rightsFor,
+    forFeature: rightsFor,
     isOwner,
     pathOf,
     isDenied,

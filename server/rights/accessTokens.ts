@@ -67,7 +67,7 @@ export function createAccessTokens(db: Database) {
   }
 
   /** Called for the scope of each route. Users can only choose scopes that some route accepts. */
-  function acceptScope(scope: TokenScope): void {
+  function addAvailableScope(scope: TokenScope): void {
     acceptedScopes.add(scope)
   }
 
@@ -77,11 +77,11 @@ export function createAccessTokens(db: Database) {
     const day = at.slice(0, 10)
     const key = `${tokenId} ${day}`
     calls.set(key, { tokenId, day, count: (calls.get(key)?.count ?? 0) + 1, at, ip })
-    timer ??= setTimeout(storeCalls, storeDelay).unref()
+    timer ??= setTimeout(flushUsageCounts, storeDelay).unref()
   }
 
   /** Call before reading the counts, and when the server stops. */
-  function storeCalls(): void {
+  function flushUsageCounts(): void {
     clearTimeout(timer)
     timer = undefined
     const counted = [...calls.values()]
@@ -111,8 +111,8 @@ export function createAccessTokens(db: Database) {
     find,
     findById,
     count,
-    storeCalls,
-    acceptScope,
+    flushUsageCounts,
+    addAvailableScope,
     availableScopes: () => tokenScopes.filter((scope) => acceptedScopes.has(scope)),
   }
 }

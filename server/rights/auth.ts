@@ -4,7 +4,7 @@ import type { User } from '@/api/records'
 import { codeOf } from '@/lib/errors'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { forbidden, HttpError } from '../httpError'
-import { isForeignPage, networkOf } from '../network/visitors'
+import { isCrossOrigin, networkOf } from '../network/clientOrigin'
 import { serverTimestamp } from '../notes/time'
 import { createLruCache } from '../scheduling/lruCache'
 import type { Database, SignedInUser, TokenScope } from '../types'
@@ -120,7 +120,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   }
 
   /** Runs before the body is read. Throws unless the route admits the sender. */
-  function admit(request: FastifyRequest): SignedInUser | undefined {
+  function authenticate(request: FastifyRequest): SignedInUser | undefined {
     const { open } = request.routeOptions.config
     const user = open ? findRequestUser(request) : requireUser(request)
     if (user?.token) accessTokens.count(user.token.id, request.ip)
@@ -149,7 +149,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   function findGuestUser(request: FastifyRequest): Pick<SignedInUser, 'id' | 'username'> | undefined {
     const token = request.cookies[guestCookie]
     // SameSite ignores the port, so browsers also send the cookie for pages of other local servers.
-    return token && !isForeignPage(request) ? findByToken(token, 'shared-edit') : undefined
+    return token && !isCrossOrigin(request) ? findByToken(token, 'shared-edit') : undefined
   }
 
   /** Refuses access tokens. For routes about the account itself. */
@@ -243,7 +243,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     userRow,
     findByToken,
     findRequestUser,
-    admit,
+    authenticate,
     requireUser,
     requireSession,
     requireAdmin,

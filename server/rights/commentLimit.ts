@@ -1,6 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import { HttpError } from '../httpError'
-import { networkOf } from '../network/visitors'
+import { networkOf } from '../network/clientOrigin'
 import { createThrottle } from './throttle'
 
 /** A class may share one IP address, so each name has its own limit, and all names of a network share a higher one. */

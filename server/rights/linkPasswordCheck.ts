@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import { networkOf } from '../network/visitors'
+import { networkOf } from '../network/clientOrigin'
 import { createLruCache } from '../scheduling/lruCache'
 import { isResourcePasswordCorrect } from './passwords'
 import { createThrottle } from './throttle'

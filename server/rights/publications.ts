@@ -61,7 +61,7 @@ export function joinedRight({ permission, allowComment, allowEdit }: StoredPubli
 
 /** Admits guests to published notebooks. `access` checks what they may do there. */
 export function createPublications({ db, access: allAccess, secrets }: Services) {
-  const access = allAccess.forModule('notes')
+  const access = allAccess.forFeature('notes')
   const select = (where: string) => db.prepare(`SELECT * FROM notebook_publications WHERE ${where}`)
   const isEnabledUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0').pluck()
   const findByToken = select('token = ?')

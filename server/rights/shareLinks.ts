@@ -70,7 +70,7 @@ export const newSeal = () => randomBytes(9).toString('base64url')
 
 /** Admits guests of share links. `access` checks what they may do. */
 export function createShareLinks({ db, access: allAccess, secrets, transaction, documents }: Services) {
-  const access = allAccess.forModule('notes')
+  const access = allAccess.forFeature('notes')
 
   function select(where: string) {
     return db.prepare(

@@ -5,7 +5,7 @@ import type { AuthSession } from '@/api/routes/accounts'
 import { mergeChange } from '@/lib/mergeChange'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { HttpError, invalid, localizerFor, notFound } from '../httpError'
-import { isForeignPage, isForeignWebPage, networkOf } from '../network/visitors'
+import { isCrossOrigin, isForeignWebsite, networkOf } from '../network/clientOrigin'
 import { insertFirstNotebook } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { flagOf, inputOf, shortName, textOf, untrimmedText } from '../requests/input'
@@ -53,7 +53,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
     const input = inputOf(request.body)
     const username = untrimmedText(input, 'username').trim()
     const password = untrimmedText(input, 'password')
-    if (password === defaultAdminPassword && isForeignPage(request)) throw defaultPasswordRefused()
+    if (password === defaultAdminPassword && isCrossOrigin(request)) throw defaultPasswordRefused()
     const network = networkOf(request.ip)
     const name = `${network} ${username.toLowerCase()}`
     perAddress.attempt(network)
@@ -127,7 +127,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
       const message = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
       throw new HttpError(403, 'REGISTRATION_CLOSED', message)
     }
-    if (request.headers['sec-fetch-site'] && isForeignWebPage(request)) throw noForeignAccounts()
+    if (request.headers['sec-fetch-site'] && isForeignWebsite(request)) throw foreignRegistrationError()
     const input = inputOf(request.body)
     const username = checkedName(untrimmedText(input, 'username'))
     const password = checkedPassword(untrimmedText(input, 'password'))
@@ -166,7 +166,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
   })
 
   // If a second change has undone this one, an identical request isn't a retry and must run.
-  app.post('/auth/change-password', { ...smallBody, config: { removes: true } }, async (request) => {
+  app.post('/auth/change-password', { ...smallBody, config: { invalidatesResponses: true } }, async (request) => {
     const session = auth.requireSession(request)
     const input = mergeChange(inputOf(request.body))
     const newUsername = textOf(input, 'newUsername')
@@ -227,7 +227,7 @@ export const accountRoutes: RouteFamily = (app, { db, auth, secrets, transaction
 }
 
 /** Foreign pages must not create accounts through the browser of a visitor who can reach this server. */
-export function noForeignAccounts(): HttpError {
+export function foreignRegistrationError(): HttpError {
   return new HttpError(403, 'FOREIGN_PAGE', {
     en: "Accounts are made on the server's own page, or in the app.",
     zh: '请在服务器自己的网页或客户端中注册账号',

@@ -2,7 +2,7 @@ import type { FastifyRequest } from 'fastify'
 import type { AiTurn, ReliableContextMode } from '@/api/records'
 import { streamAnswer } from '../ai/answerStream'
 import { createConfiguration } from '../ai/configuration'
-import { answerQuestion } from '../ai/evidence/answer'
+import { prepareAnswer } from '../ai/evidence/answer'
 import { createEvidence, type EvidenceScope } from '../ai/evidence/evidence'
 import { withoutDelimiters, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong } from '../ai/provider'
@@ -19,12 +19,12 @@ const readInterval = 30_000
 export const aiRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, secrets } = services
   const { askModel } = createProvider(createConfiguration(db, secrets))
-  const { findEvidence, documents } = createEvidence(services)
+  const { findEvidence, attachmentSearch } = createEvidence(services)
 
-  const readTimer = setInterval(documents.extractMissingTexts, readInterval).unref()
+  const readTimer = setInterval(attachmentSearch.extractMissingTexts, readInterval).unref()
   app.addHook('onClose', async () => {
     clearInterval(readTimer)
-    documents.close()
+    attachmentSearch.close()
   })
 
   app.post('/ai/chat', (request, reply) => {
@@ -48,15 +48,15 @@ export const aiRoutes: RouteFamily = (app, services) => {
     if (!question) throw invalid('Please ask a question.', '请输入问题')
     if (question.length > maxQuestionLength) throw invalid('This question is too long.', '问题过长')
     const history = readHistory(input)
-    void documents.extractMissingTexts()
+    void attachmentSearch.extractMissingTexts()
     return async () => {
       const evidence = await findEvidence(request, space, question, scope)
-      return answerQuestion(askModel, request, user, { question, history, evidence })
+      return prepareAnswer(askModel, request, user, { question, history, evidence })
     }
   }
 
   app.post<SpaceQuery>('/ai/ask', (request, reply) => {
-    const space = access.forModule('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
+    const space = access.forFeature('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
     const input = inputOf(request.body)
     const ask = prepare(request, space, input, { mode: 'knowledge', ...readScope(input) })
     let preparedAnswer: Awaited<ReturnType<typeof ask>> | undefined
@@ -72,7 +72,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
   })
 
   app.post<SpaceQuery>('/user-preferences/ai-reliable/ask', (request, reply) => {
-    const space = access.forModule('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
+    const space = access.forFeature('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
     const input = inputOf(request.body)
     const ask = prepare(request, space, input, {
       mode: modes.find((mode) => mode === input.mode) ?? 'knowledge',

@@ -10,7 +10,7 @@ import {
   readAddress,
   type StoredProfile,
 } from '../ai/configuration'
-import { createDocuments } from '../ai/evidence/documents'
+import { createAttachmentSearch } from '../ai/evidence/attachmentSearch'
 import { embedTexts, listModels, streamChat } from '../ai/provider'
 import { HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { serverTimestamp } from '../notes/time'
@@ -26,7 +26,7 @@ const testTimeout = 60_000
 export const aiSettingsRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, secrets, transaction, vectors } = services
   const configuration = createConfiguration(db, secrets)
-  const documents = createDocuments(services)
+  const attachmentSearch = createAttachmentSearch(services)
 
   const encryptKey = (key: string) => (key ? secrets.seal(key) : null)
 
@@ -79,7 +79,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
         names: ['provider', 'apiUrl'],
         secret: 'apiKey',
         current,
-        storedSecret: () => configuration.keyOf(row.apiKey),
+        storedSecret: () => configuration.unseal(row.apiKey),
       })
       const { apiKey, ...form } = readForm({ ...current, ...change })
       const keptKey = originOf(form.apiUrl) === originOf(row.apiUrl) ? row.apiKey : null
@@ -114,13 +114,13 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { success: true, activeProfileId: id }
   })
 
-  app.post('/user-preferences/ai-profiles/discover-models', { config: { runsAgain: true } }, async (request) => {
+  app.post('/user-preferences/ai-profiles/discover-models', { config: { skipsIdempotency: true } }, async (request) => {
     const user = auth.requireSession(request)
     const input = inputOf(request.body)
     const url = readAddress(textOf(input, 'apiUrl') ?? '')
     if (!url) throw notConfigured()
     const row = configuration.profile(user.id, textOf(input, 'profileId'))
-    const stored = row && originOf(row.apiUrl) === originOf(url) ? configuration.keyOf(row.apiKey) : ''
+    const stored = row && originOf(row.apiUrl) === originOf(url) ? configuration.unseal(row.apiKey) : ''
     const key = textOf(input, 'apiKey')?.trim() || stored
     return {
       models: toOptions(await listModels(configuration.endpoint(user.id, url, key, textOf(input, 'provider') ?? ''))),
@@ -134,7 +134,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   })
 
   /** Sends a question to the model, because a list of models doesn't show that the chosen one works. */
-  app.post('/ai/test', { config: { runsAgain: true } }, async (request) => {
+  app.post('/ai/test', { config: { skipsIdempotency: true } }, async (request) => {
     const active = configuration.activeProfile(auth.requireSession(request).id)
     try {
       if (!active?.apiUrl || !active.model) throw notConfigured()
@@ -169,7 +169,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
         names: ['ai_embedding_profile_id', 'ai_embedding_url'],
         secret: 'ai_embedding_key',
         current: settingsOf(id),
-        storedSecret: () => configuration.keyOf(row.embeddingKey),
+        storedSecret: () => configuration.unseal(row.embeddingKey),
       })
       const field = (name: string) => textOf(input, name)?.trim()
       const url = field('ai_embedding_url')
@@ -201,12 +201,12 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { endpoint, model: textOf(input, 'model')?.trim() ?? '' }
   }
 
-  app.post('/ai/embeddings/models', { config: { runsAgain: true } }, async (request) => {
+  app.post('/ai/embeddings/models', { config: { skipsIdempotency: true } }, async (request) => {
     const { endpoint } = readEmbeddingTarget(auth.requireSession(request).id, inputOf(request.body))
     return { models: (await listModels(endpoint)).filter(({ recommended }) => recommended) }
   })
 
-  app.post('/ai/embeddings/test', { config: { runsAgain: true } }, async (request): Promise<EmbeddingTest> => {
+  app.post('/ai/embeddings/test', { config: { skipsIdempotency: true } }, async (request): Promise<EmbeddingTest> => {
     const { endpoint, model } = readEmbeddingTarget(auth.requireSession(request).id, inputOf(request.body))
     if (!model) throw invalid('Enter an embedding model first.', '请先填写 Embedding 模型')
     const start = performance.now()
@@ -214,9 +214,9 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { dimension: vector.length, durationMs: Math.round(performance.now() - start), provider: endpoint.provider }
   })
 
-  app.post<SpaceQuery>('/ai/embeddings/rebuild', { config: { runsAgain: true } }, async (request) => {
+  app.post<SpaceQuery>('/ai/embeddings/rebuild', { config: { skipsIdempotency: true } }, async (request) => {
     const user = auth.requireSession(request)
-    const space = access.forModule('notes').openSpace(user, request.query.workspaceId)
+    const space = access.forFeature('notes').openSpace(user, request.query.workspaceId)
     if (!configuration.settingsOf(user.id).isEnabled || !configuration.embeddingModel(user.id)) throw notConfigured()
     await vectors.rebuild(user, space)
     return { success: true }
@@ -225,19 +225,19 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   async function statusOf(request: FastifyRequest, user: SignedInUser, space: Space): Promise<AiReliableStatus> {
     const status = await vectors.getStatus(user, space, localizerFor(request))
     const { where, values } = access.rowFilter(user, space, 'read')
-    const files = documents.countDocuments({ where: `${where} AND notes.isTrashed = 0`, values })
+    const files = attachmentSearch.countAttachments({ where: `${where} AND notes.isTrashed = 0`, values })
     return { ...status, index: { ...status.index, ...files } }
   }
 
   app.get<SpaceQuery>('/user-preferences/ai-reliable/status', (request, reply) => {
     reply.header('Cache-Control', 'no-store')
     const user = auth.requireSession(request)
-    return statusOf(request, user, access.forModule('notes').openSpace(user, request.query.workspaceId))
+    return statusOf(request, user, access.forFeature('notes').openSpace(user, request.query.workspaceId))
   })
 
   app.put<SpaceQuery>('/user-preferences/ai-reliable/config-enabled', (request) => {
     const user = auth.requireSession(request)
-    const space = access.forModule('notes').openSpace(user, request.query.workspaceId)
+    const space = access.forFeature('notes').openSpace(user, request.query.workspaceId)
     writeUserSetting(user.id, 'isEnabled', flagOf(inputOf(request.body), 'enabled') ?? 0)
     vectors.wake()
     return statusOf(request, user, space)
@@ -245,7 +245,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
 
   app.get<SpaceQuery>('/ai/knowledge-stats', (request): KnowledgeStats => {
     const user = auth.requireSession(request)
-    const space = access.forModule('notes').openSpace(user, request.query.workspaceId)
+    const space = access.forFeature('notes').openSpace(user, request.query.workspaceId)
     function count(table: string, condition: string): number {
       const { where, values } = access.rowFilter(user, space, 'read', { table })
       return db

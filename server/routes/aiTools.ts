@@ -27,8 +27,8 @@ import { HttpError, invalid, type LocalizedText, localizerFor, notFound } from '
 import { listOf as recordsOf } from '../imports/looseJson'
 import { type ImportedNote, requireImportSpace, storeImportedNotes } from '../imports/notes'
 import { listNotebooks } from '../notes/folders'
-import { createLibrary } from '../notes/library'
 import { titlesFor } from '../notes/linkTitles'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { type StoredNote, saveText } from '../notes/notes'
 import type { IndexedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
@@ -79,7 +79,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const configuration = createConfiguration(db, secrets)
   const { askModel } = createProvider(configuration)
   const { createNoteFilter, createTitleReplacer } = createEvidence(services)
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const taskStore = createTaskStore(services)
   const attachments = createAttachments(services)
   const takeUploadSlot = createClientSemaphore(2)
@@ -152,9 +152,9 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       .all(...values) as (IndexedText & { title: string })[]
     if (notes.length === 0) throw invalid('There are no notes in this folder.', '此文件夹中没有笔记')
     const tokensPerNote = Math.floor(maxFolderTokens / notes.length)
-    const titled = createTitleReplacer(request, user)
+    const withTitles = createTitleReplacer(request, user)
     const texts = notes.map((note) => {
-      return `# ${note.title}\n\n${truncateToTokenBudget(titled(textForModels(note)).slice(0, tokensPerNote * 8), tokensPerNote)}`
+      return `# ${note.title}\n\n${truncateToTokenBudget(withTitles(textForModels(note)).slice(0, tokensPerNote * 8), tokensPerNote)}`
     })
     return { user, text: texts.join('\n\n') }
   }
@@ -304,7 +304,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     if (ids.length > maxNotes) {
       throw invalid(`At most ${maxNotes} notes can be formatted at once.`, `一次最多格式化 ${maxNotes} 篇笔记`)
     }
-    configuration.chatModel(user.id)
+    configuration.requireChatModel(user.id)
     const locked = access.lockedFoldersFor(request, user)
     const summary = localizerFor(request)({ en: 'Formatted by AI', zh: 'AI 格式化' })
     return longWork.start(user, async (onProgress): Promise<BatchCounts> => {

@@ -98,7 +98,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     )
   })
 
-  app.post('/backups/auto', { config: { runsAgain: true } }, (request) => {
+  app.post('/backups/auto', { config: { skipsIdempotency: true } }, (request) => {
     auth.requireSudoAdmin(request)
     const sent = inputOf(request.body)
     const input = mergeChange(sent)
@@ -172,13 +172,13 @@ export const backupRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Querystring: { dryRun?: string } }>(
     '/backups/dir',
-    { config: { runsAgain: true } },
+    { config: { skipsIdempotency: true } },
     async (request): Promise<BackupDirCheck> => {
       const isDryRun = request.query.dryRun !== '0'
       if (isDryRun) auth.requireAdmin(request)
       else auth.requireSudoAdmin(request)
       const path = textOf(inputOf(request.body), 'path')?.trim() ?? ''
-      const verdict = await (isDryRun ? store.check(path) : store.choose(path))
+      const verdict = await (isDryRun ? store.checkFolder(path) : store.chooseFolder(path))
       const message = verdict.reason && localizerFor(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
       return { ...verdict, ...(message && { message }) }
     },
@@ -211,10 +211,10 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.put('/email/smtp', (request) => {
     auth.requireSudoAdmin(request)
     const body = inputOf(request.body)
-    return transaction(() => mailer.write(mailServerOf(mailer.merge(body), mailer.read())))
+    return transaction(() => mailer.write(mailServerOf(mailer.mergeSettings(body), mailer.read())))
   })
 
-  app.post('/email/smtp/test', { config: { runsAgain: true } }, (request) => {
+  app.post('/email/smtp/test', { config: { skipsIdempotency: true } }, (request) => {
     const user = auth.requireSudoAdmin(request)
     const to = recipientOf(inputOf(request.body))
     const text = localizerFor(request)({
@@ -235,7 +235,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
   app.put('/backups/webdav', (request) => {
     auth.requireSudoAdmin(request)
     const body = inputOf(request.body)
-    return transaction(() => webDav.write(webDavOf(webDav.merge(body), webDav.read())))
+    return transaction(() => webDav.write(webDavOf(webDav.mergeSettings(body), webDav.read())))
   })
 
   app.delete('/backups/webdav', (request) => {
@@ -243,7 +243,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return webDav.clear()
   })
 
-  app.post('/backups/webdav/test', { config: { runsAgain: true } }, (request) => {
+  app.post('/backups/webdav/test', { config: { skipsIdempotency: true } }, (request) => {
     const user = auth.requireSudoAdmin(request)
     const server = webDavOf(inputOf(request.body), webDav.read())
     const message = localizerFor(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })

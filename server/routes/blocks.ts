@@ -10,12 +10,12 @@ import { applyRichTextPatch, RichTextPatchError } from '@/content/richTextPatch'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { HttpError, invalid, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
-import { createLibrary } from '../notes/library'
 import { linkLabel, listBacklinks, listLinkedBlocks, maxBacklinks, readerOf, readGraph } from '../notes/links'
 import { isLongNote, parseThenSave } from '../notes/longTexts'
-import { refuseIfMoved } from '../notes/movedNotes'
+import { refuseIfMovedAway } from '../notes/movedNotes'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { type StoredNote, saveText } from '../notes/notes'
-import { listedFolder } from '../notes/tree'
+import { clientFolderId } from '../notes/tree'
 import { countOf, type Input, inputOf, listOf, numberOf, textOf } from '../requests/input'
 import { parseStoredJson } from '../requests/json'
 import { forReading, forWriting, type RouteFamily } from '../services'
@@ -39,7 +39,7 @@ const storedAnswerLifetime = 10 * 60_000
 
 export const blockRoutes: RouteFamily = (app, services) => {
   const { access, auth, db, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
 
   /** Notes in locked folders are answered with 404, like in the search. */
   function unlockedNote(request: FastifyRequest, noteId: string): StoredNote {
@@ -53,7 +53,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const note = unlockedNote(request, request.params.noteId)
     const canAddMarkers =
-      note.contentFormat === 'markdown' && !note.isLocked && access.forModule('notes').may(user, 'write', note)
+      note.contentFormat === 'markdown' && !note.isLocked && access.forFeature('notes').may(user, 'write', note)
     const label = linkLabel(request)
     const limit = countOf(request.query.limit, 500)
     return {
@@ -113,7 +113,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   /** Adding a block marker isn't an edit, so the note keeps its date. */
   app.post<{ Params: { noteId: string; blockId: string } }>(
     '/blocks/:noteId/:blockId/anchor',
-    { config: { scope: 'notes:write', runsAgain: true } },
+    { config: { scope: 'notes:write', skipsIdempotency: true } },
     (request) => {
       const user = auth.requireUser(request)
       const { note, isNew } = transaction(() => {
@@ -174,9 +174,9 @@ export const blockRoutes: RouteFamily = (app, services) => {
     if (earlier) return { note, answer: parseStoredJson<object>(earlier), isNew: false }
     const text = prepared?.version === note.version ? prepared.text : patchText(note, input, linkLabel)
     saveText(services, user, note, text, note.version)
-    refuseIfMoved(db, noteId)
+    refuseIfMovedAway(db, noteId)
     const { title, content, contentText, contentFormat, version, updatedAt } = note
-    const notebookId = listedFolder(note)
+    const notebookId = clientFolderId(note)
     const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }
     const now = Date.now()
     db.prepare('INSERT INTO block_patches (operationId, noteId, version, answer, storedAt) VALUES (?, ?, ?, ?, ?)').run(

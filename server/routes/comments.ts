@@ -1,6 +1,6 @@
 import { forbidden } from '../httpError'
 import { addComment, commentOf, deleteComment, findComment, listComments, resolveComment } from '../notes/comments'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { flagOf, inputOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
@@ -15,7 +15,7 @@ interface OneComment {
 /** Comments on notes. Comments by others can only be deleted or resolved by managers of the note. */
 export const commentRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
 
   app.get<OneNote>('/shares/note/:noteId/comments', (request) => {
     const user = auth.requireUser(request)

@@ -15,14 +15,14 @@ import { contentDisposition } from '../files/attachments'
 import { createFileHealth } from '../files/fileHealth'
 import { defaultGraceHours, orphanCondition } from '../files/fileLibrary'
 import { invalid } from '../httpError'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { amountOf, inputOf, textsOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
 /** Download, import, size and maintenance of the database file. */
-export const dataFileRoutes: RouteFamily = (app, services) => {
+export const databaseFileRoutes: RouteFamily = (app, services) => {
   const { auth, db, settings, longWork } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const health = createFileHealth(services, library)
   const database = join(settings.dataFolder, 'sorna-note.db')
   const exportFolder = openWorkFolder(settings.dataFolder, 'database')
@@ -173,7 +173,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     return { ...repaired, health: await health.report(defaultGraceHours, hostsOf(request)) }
   })
 
-  app.post('/attachments/_repair/dangling/remove', { config: { removes: true } }, async (request) => {
+  app.post('/attachments/_repair/dangling/remove', { config: { invalidatesResponses: true } }, async (request) => {
     const user = auth.requireSudoAdmin(request)
     const input = inputOf(request.body)
     const hosts = hostsOf(request)

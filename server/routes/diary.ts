@@ -42,7 +42,7 @@ const moods = 'happy excited peaceful thinking tired sad angry sick love cool la
 /** Short dated posts with pictures or a video. */
 export const diaryRoutes: RouteFamily = (app, services) => {
   const { db, auth, files, transaction, access: allAccess, realtime } = services
-  const access = allAccess.forModule('diaries')
+  const access = allAccess.forFeature('diaries')
   const attachments = createAttachments(services)
   const mergeSave = createSaveMerger(db)
   const withLastSentBase = createLastSentMergeBase(db)
@@ -60,7 +60,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return { ...response, accessUrls: attachments.signedUrlsFor(user, ids) }
   }
 
-  function filterRows(user: Principal, space: Resource, query: Filters, zone: string) {
+  function momentFilter(user: Principal, space: Resource, query: Filters, zone: string) {
     const { where, values } = allAccess.rowFilter(user, space, 'read', { table: 'moments' })
     const conditions = [where]
     const boundValues: unknown[] = [...values]
@@ -82,7 +82,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     (request): DiaryTimeline => {
       const user = auth.requireUser(request)
       const space = access.openSpace(user, request.query.workspaceId)
-      const { where, values } = filterRows(user, space, request.query, timeZoneOf(request))
+      const { where, values } = momentFilter(user, space, request.query, timeZoneOf(request))
       const [time = '', id = ''] = request.query.cursor?.split('|') ?? []
       const limit = countOf(request.query.limit, pageSize, 200)
       const rows = db
@@ -112,7 +112,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const zone = timeZoneOf(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    const { where, values } = filterRows(user, space, request.query, zone)
+    const { where, values } = momentFilter(user, space, request.query, zone)
     const today = startOfDay(localDay(zone), zone)
     return db
       .prepare(`SELECT COUNT(*) AS total, COALESCE(SUM(createdAt >= ?), 0) AS todayCount FROM moments WHERE ${where}`)

@@ -11,7 +11,7 @@ import { readDocumentText } from '../files/documentText'
 import { inheritedFilesFrom, inheritedFilesOf } from '../files/fileUses'
 import { createPendingFiles } from '../files/pendingFiles'
 import { HttpError, invalid, type Localize, localizerFor, toErrorResponse } from '../httpError'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { maxNoteBody } from '../notes/noteFields'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { indexNote, sourceTextOf } from '../notes/searchIndex'
@@ -65,7 +65,7 @@ const forLargeText = { bodyLimit: maxNoteBody }
 
 export const folderSyncRoutes: RouteFamily = (app, services) => {
   const { auth, db, files, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const { access } = library
   const attachments = createAttachments(services)
   const pendingFiles = createPendingFiles(services)
@@ -267,7 +267,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  app.post('/folder-sync/check-dedup', { config: { runsAgain: true } }, (request) => {
+  app.post('/folder-sync/check-dedup', { config: { skipsIdempotency: true } }, (request) => {
     const user = auth.requireUser(request)
     const sourcePathHashes = textsOf(inputOf(request.body), 'sourcePathHashes')
     if (!sourcePathHashes) throw invalid('The list of files is missing.', '缺少文件列表')

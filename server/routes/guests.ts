@@ -2,7 +2,7 @@ import type { NoteComment, SharedNoteContent, SharedNoteInfo, SharedNoteSaveResu
 import { createAttachments } from '../files/attachments'
 import { HttpError, invalid } from '../httpError'
 import { addComment, commentOf, listComments } from '../notes/comments'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { findNote, type StoredNote, saveText } from '../notes/notes'
 import { anyLength, inputOf, numberOf, textOf, untrimmedText } from '../requests/input'
 import { createCommentLimit } from '../rights/commentLimit'
@@ -21,7 +21,7 @@ const maxAddedBytes = 2 * 2 ** 20
 /** Shared notes for people without an account. Errors are never 401, which would sign out a signed-in user. */
 export const guestRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const shareLinks = createShareLinks(services)
   const attachments = createAttachments(services)
   const isPasswordCorrect = createLinkPasswordCheck()
@@ -82,7 +82,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
   app.put<TokenParams>('/shared/:token/content', forVisitors, (request): SharedNoteSaveResult => {
     const input = inputOf(request.body)
     const user = auth.findGuestUser(request)
-    const { note, asker, isSaved } = transaction(() => {
+    const { note, author, isSaved } = transaction(() => {
       const guest = shareLinks.unlock(request, request.params.token)
       shareLinks.requireCountedView(request, guest)
       const { principal, share } = guest
@@ -130,11 +130,11 @@ export const guestRoutes: RouteFamily = (app, services) => {
         const message = { en: 'Someone else changed this note.', zh: '内容已被其他人更新' }
         throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: note.version })
       }
-      return { note, asker: principal, isSaved: outcome === 'saved' }
+      return { note, author: principal, isSaved: outcome === 'saved' }
     })
     if (isSaved) {
-      realtime.publishNoteUpdated(note, asker)
-      library.publishListItem(asker, note)
+      realtime.publishNoteUpdated(note, author)
+      library.publishListItem(author, note)
     }
     const { version, updatedAt, contentFormat } = note
     return { version, updatedAt, contentFormat }

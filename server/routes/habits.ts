@@ -191,7 +191,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
   })
 
   /** Creates or changes the check-in of a day. Several people may edit its result and note. */
-  app.post<IdParams>('/habits/:id/checkins', { config: { runsAgain: true } }, (request) => {
+  app.post<IdParams>('/habits/:id/checkins', { config: { skipsIdempotency: true } }, (request) => {
     const user = auth.requireUser(request)
     return transaction(() => {
       const stored = requireHabit(user, request.params.id, 'write')

@@ -5,9 +5,9 @@ import { invalid, localizerFor } from '../httpError'
 import { importArticle } from '../imports/article'
 import { requireImportSpace, storeImportedNotesOnce, targetFolder } from '../imports/notes'
 import { textSpoolFolder } from '../imports/textSpool'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { maxNoteBody, noteFieldsOf } from '../notes/noteFields'
-import { idOf, inputOf, listOf, numberOf, pathOf, textOf } from '../requests/input'
+import { idOf, inputOf, listOf, numberOf, textListOf, textOf } from '../requests/input'
 import type { RouteFamily, SpaceQuery } from '../services'
 
 const maxNotes = 1_000_000
@@ -16,7 +16,7 @@ const forLargeText = { config: { scope: 'export:import' }, bodyLimit: maxNoteBod
 
 export const importRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const attachments = createAttachments(services)
   const importContext = { services, library, attachments }
   openWorkFolder(services.settings.dataFolder, textSpoolFolder)
@@ -28,7 +28,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     const commonFolder = textOf(input, 'notebookName')
     const notes = listOf(input, 'notes').map((entry) => {
       const { notebookId: _, version: __, ...fields } = noteFieldsOf(entry)
-      const path = pathOf(entry, 'notebookPath') ?? [textOf(entry, 'notebookName') ?? []].flat()
+      const path = textListOf(entry, 'notebookPath') ?? [textOf(entry, 'notebookName') ?? []].flat()
       return { ...fields, id: idOf(entry, 'id'), folders: commonFolder ? [commonFolder, ...path] : path }
     })
     return storeImportedNotesOnce(importContext, user, space, notes, {

@@ -10,7 +10,7 @@ import {
   previewCleanup,
   undoCleanup,
 } from '../notes/journals'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { localDay, requireDay, timeZoneOf } from '../requests/clientTime'
 import { countOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
@@ -24,7 +24,7 @@ interface WorkspaceParams {
 /** Daily notes: personal ones and those of workspaces. */
 export const journalRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const { access } = library
 
   function findOrCreateJournal(request: FastifyRequest, user: SignedInUser, workspaceId: string | null): JournalAnswer {
@@ -36,7 +36,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
       access.openSpace(user, workspaceId, 'write')
       return { note: createJournal(library, user, space, requireDay(localDate), localizerFor(request)), existed: false }
     })
-    if (!existed) realtime.publishNotesImported(space, 'journal-created')
+    if (!existed) realtime.publishTreeChanged(space, 'journal-created')
     const { id, title } = note
     return { id, title, existed, canWrite: access.may(user, 'write', note), workspaceId }
   }
@@ -56,7 +56,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
 
   /** Notifies other windows of changed folders, so that they don't create notes in deleted ones. */
   const notifyFolderChange = (user: SignedInUser) =>
-    realtime.publishNotesImported(access.openSpace(user, null), 'tree-changed')
+    realtime.publishTreeChanged(access.openSpace(user, null), 'tree-changed')
 
   app.post('/journals/today', (request) => findOrCreateJournal(request, auth.requireUser(request), null))
   app.post<WorkspaceParams>('/journals/workspace/:id/resolve', (request) =>
@@ -96,7 +96,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
 
   app.get('/journals/cleanup-preview', (request) => previewCleanup(db, auth.requireUser(request)))
 
-  app.post('/journals/cleanup', { config: { removes: true } }, (request) => {
+  app.post('/journals/cleanup', { config: { invalidatesResponses: true } }, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const ids = textsOf(input, 'candidateIds')
@@ -106,7 +106,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
     return result
   })
 
-  app.post('/journals/cleanup/restore', { config: { removes: true } }, (request) => {
+  app.post('/journals/cleanup/restore', { config: { invalidatesResponses: true } }, (request) => {
     const user = auth.requireUser(request)
     const cleanupId = textOf(inputOf(request.body), 'cleanupId') ?? ''
     const result = transaction(() => undoCleanup(db, user, cleanupId))

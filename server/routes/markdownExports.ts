@@ -2,8 +2,8 @@ import { Readable } from 'node:stream'
 import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import { createMarkdownJobs } from '../exports/markdownJob'
 import { forbidden } from '../httpError'
-import { createLibrary } from '../notes/library'
-import { listedFolder, notebookKey, noteKey, subtree } from '../notes/tree'
+import { createNodeLibrary } from '../notes/nodeLibrary'
+import { clientFolderId, notebookKey, noteKey, subtree } from '../notes/tree'
 import { receiveBodiesAsStreams } from '../requests/refusedBodies'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { NodeKey, Resource } from '../types'
@@ -14,7 +14,7 @@ const notesPerTurn = 50
 /** Markdown exports: the client converts the notes, and the server packs them. */
 export const markdownExportRoutes: RouteFamily = (app, services) => {
   const { auth, access, db } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const jobs = createMarkdownJobs(services)
   const findText = db.prepare(
     `SELECT notes.id, title, notebookId, notebooks.name AS notebookName, notes.createdAt, notes.updatedAt,
@@ -76,7 +76,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
           ...note,
           // The name of a folder is hidden from users who can't open it.
           ...(note.notebookId && !rightsOnNode(notebookKey(note.notebookId)) && { notebookName: null }),
-          notebookId: listedFolder({ ...space, notebookId: note.notebookId }),
+          notebookId: clientFolderId({ ...space, notebookId: note.notebookId }),
           ...(sizes.length > 0 && { attachmentSizes }),
         })
       }

@@ -4,7 +4,7 @@ import { isRecord } from '@/lib/isRecord'
 import { afterCommit } from '../data/db'
 import { HttpError, invalid } from '../httpError'
 import { serverTimestamp } from '../notes/time'
-import { spaceFilter, spaceValue } from '../notes/tree'
+import { spaceFilter, spaceIdOf } from '../notes/tree'
 import { anyLength, type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../requests/input'
 import { parseJson } from '../requests/json'
 import { createSaveMerger } from '../requests/saveMerger'
@@ -23,7 +23,7 @@ const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, s
 
 /** Mind maps and their folders. A map is always saved as a whole, together with the version it is based on. */
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: allAccess, transaction, realtime }) => {
-  const access = allAccess.forModule('mindmaps')
+  const access = allAccess.forFeature('mindmaps')
   const mergeSave = createSaveMerger(db)
 
   function requireMap(user: Principal, id: string, right: Right): StoredMap {
@@ -58,7 +58,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: allAccess, t
       .prepare(
         `SELECT ${fields} FROM mindmaps WHERE isDeleted = 0 AND ${spaceFilter(space)} ORDER BY updatedAt DESC, id`,
       )
-      .all(spaceValue(space)) as StoredMap[]
+      .all(spaceIdOf(space)) as StoredMap[]
     return maps.map((map) => toResponse(user, map))
   })
 
@@ -166,7 +166,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: allAccess, t
     const space = access.openSpace(user, request.query.workspaceId)
     return db
       .prepare(`SELECT id, name, parentId FROM mindmap_folders WHERE ${spaceFilter(space)} ORDER BY createdAt, name`)
-      .all(spaceValue(space)) as MindMapFolder[]
+      .all(spaceIdOf(space)) as MindMapFolder[]
   })
 
   app.post<SpaceQuery>('/mindmap-folders', (request): MindMapFolder => {

@@ -1,10 +1,10 @@
 import * as Y from 'yjs'
 import type { SubdocumentCommit } from '@/api/routes/notes'
-import type { NoteSection } from '@/content/sections'
+import type { EditorSection } from '@/content/editorSections'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import { HttpError, invalid, notFound } from '../httpError'
-import { createLibrary } from '../notes/library'
-import { refuseIfMoved } from '../notes/movedNotes'
+import { refuseIfMovedAway } from '../notes/movedNotes'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { type StoredNote, saveText } from '../notes/notes'
 import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/sectionDocuments'
 import { anyLength, inputOf, numberOf, textOf } from '../requests/input'
@@ -18,11 +18,11 @@ interface SectionParams {
 /** Reads and writes long rich-text notes by sections. */
 export const noteSectionRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
-  const library = createLibrary(services)
-  const documents = createSectionDocuments(db)
+  const library = createNodeLibrary(services)
+  const sectionDocs = createSectionDocuments(db)
 
   function openSections(note: StoredNote): SectionSet {
-    const sectionSet = note.contentFormat === 'tiptap-json' ? documents.open(note) : null
+    const sectionSet = note.contentFormat === 'tiptap-json' ? sectionDocs.open(note) : null
     if (sectionSet) return sectionSet
     const message = { en: 'This note has no sections to edit.', zh: '此笔记不支持分段编辑' }
     throw new HttpError(409, 'SUBDOCUMENTS_UNAVAILABLE', message)
@@ -36,7 +36,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
   app.get<SectionParams>('/notes/:id/yjs/subdocuments/:sectionId', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.id, 'read')
     return transaction(() => {
-      const doc = documents.read(note.id, requireSection(openSections(note), request.params.sectionId))
+      const doc = sectionDocs.read(note.id, requireSection(openSections(note), request.params.sectionId))
       return { guid: doc.guid, stateBase64: Buffer.from(Y.encodeStateAsUpdate(doc)).toString('base64') }
     })
   })
@@ -50,7 +50,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
       const input = inputOf(request.body)
       const update = Buffer.from(textOf(input, 'updateBase64', anyLength) ?? '', 'base64')
       library.note(user, id, 'write')
-      if (!(await documents.isFastEnough(id, sectionId, update))) throw invalidUpdate()
+      if (!(await sectionDocs.isFastEnough(id, sectionId, update))) throw invalidUpdate()
       const { note, manifest, isSaved } = transaction(() => {
         const note = library.note(user, id, 'write')
         const sectionSet = openSections(note)
@@ -60,13 +60,13 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
           throw new HttpError(409, 'SUBDOCUMENT_GENERATION_CONFLICT', message, details)
         }
         const section = requireSection(sectionSet, sectionId)
-        const changed = documents.applyUpdate(note.id, sectionSet, section, update)
+        const changed = sectionDocs.applyUpdate(note.id, sectionSet, section, update)
         if (!changed) throw invalidUpdate()
         const { content, doc } = changed
         const contentText = analyzeTiptapDoc(parseStoredJson(content)).plainText
         const isSaved = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
-        if (isSaved) refuseIfMoved(db, id)
-        return { note, isSaved, manifest: manifestOf(note.id, documents.store(note, sectionSet, section, doc)) }
+        if (isSaved) refuseIfMovedAway(db, id)
+        return { note, isSaved, manifest: manifestOf(note.id, sectionDocs.store(note, sectionSet, section, doc)) }
       })
       if (isSaved) {
         realtime.publishNoteUpdated(note, user)
@@ -81,7 +81,7 @@ export const noteSectionRoutes: RouteFamily = (app, services) => {
 
 const invalidUpdate = () => invalid('This change does not fit the note.', '更新与笔记不符', 'INVALID_TIPTAP_DOCUMENT')
 
-function requireSection({ sections }: SectionSet, sectionId: string): NoteSection {
+function requireSection({ sections }: SectionSet, sectionId: string): EditorSection {
   const section = sections.find(({ id }) => id === sectionId)
   if (!section) throw notFound()
   return section

@@ -2,28 +2,28 @@ import type { FastifyRequest } from 'fastify'
 import type { NoteTransferRequest } from '@/api/routes/noteTransfers'
 import { createTransfers, type TransferContext } from '../exports/transfer'
 import { invalid, isUuid, localizerFor } from '../httpError'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { flagOf, idOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
 
 /** Copies and moves notes between spaces. */
 export const noteTransferRoutes: RouteFamily = (app, services) => {
   const { auth, access } = services
-  const transfers = createTransfers(services, createLibrary(services))
+  const transfers = createTransfers(services, createNodeLibrary(services))
 
-  function readerOf(request: FastifyRequest): TransferContext {
+  function contextOf(request: FastifyRequest): TransferContext {
     const user = auth.requireUser(request)
     return { user, locked: access.lockedFoldersFor(request, user), localize: localizerFor(request) }
   }
 
-  app.post('/note-transfers/preview', { config: { runsAgain: true } }, (request) =>
-    transfers.preview(readerOf(request), requestOf(request.body)),
+  app.post('/note-transfers/preview', { config: { skipsIdempotency: true } }, (request) =>
+    transfers.preview(contextOf(request), transferOf(request.body)),
   )
 
-  app.post('/note-transfers', (request) => transfers.execute(readerOf(request), requestOf(request.body)))
+  app.post('/note-transfers', (request) => transfers.execute(contextOf(request), transferOf(request.body)))
 }
 
-function requestOf(body: unknown): NoteTransferRequest {
+function transferOf(body: unknown): NoteTransferRequest {
   const input = inputOf(body)
   const sourceNoteIds = textsOf(input, 'sourceNoteIds')
   if (!sourceNoteIds?.every(isUuid)) {

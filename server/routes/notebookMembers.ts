@@ -10,7 +10,7 @@ import { mergeChange } from '@/lib/mergeChange'
 import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import type { StoredNotebook } from '../notes/folderFields'
 import { findNotebook, listSharedNotebooks } from '../notes/folders'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import { transferNotebookOwnership } from '../notes/ownershipTransfer'
 import { flagOf, type Input, inputOf, textOf } from '../requests/input'
@@ -45,7 +45,7 @@ const overridePermissions: readonly OverridePermission[] = ['none', 'read', 'com
 /** Access to a folder and everything below it: members, invitations and permission overrides of single users. */
 export const notebookMemberRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const { access } = library
   const members = createNotebookMembers(services)
 
@@ -74,7 +74,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       .get(userId, node) as StoredOverride | undefined
   }
 
-  const rightsOn = (id: string, notebook: StoredNotebook) => services.access.rightsOn({ id }, notebook)
+  const rightsOn = (userId: string, notebook: StoredNotebook) => services.access.rightsOn({ id: userId }, notebook)
 
   app.get('/notebooks/shared-with-me', (request) => listSharedNotebooks(services, auth.requireUser(request)))
 
@@ -91,7 +91,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { members: members.list(user, notebook), admitted: members.listAdmitted(notebook) }
   })
 
-  app.post<IdParams>('/notebooks/:id/members', { config: { runsAgain: true } }, (request) => {
+  app.post<IdParams>('/notebooks/:id/members', { config: { skipsIdempotency: true } }, (request) => {
     const user = auth.requireUser(request)
     const notebook = requireNotebook(user, request.params.id)
     const input = inputOf(request.body)
@@ -164,7 +164,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       // Another manager may have removed them in the meantime.
       members.requireEffectiveRight(target, before, 'read')
       transferNotebookOwnership(db, before, requireSubject(user, before, target))
-      return { before, memberIds: memberIds }
+      return { before, memberIds }
     })
     members.notify(memberIds)
     return { detachedFromParent: before.treeParent !== null }
@@ -276,36 +276,40 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { name, icon, ...members.ownerNames(notebook), role: invitation.role }
   })
 
-  app.post<TokenParams>('/notebooks/share/:token/join', { config: { runsAgain: true } }, (request): JoinedNotebook => {
-    const user = auth.requireUser(request)
-    const joined = transaction(() => {
-      const { notebook, invitation } = requireInvitation(request.params.token)
-      const right = rightOfRole[invitation.role as Role]
-      const isNew = members.join(user, notebook, {
-        source: 'invite_link',
-        invitation: invitation.token,
-        right,
-        mayDownload: 1,
-        mayReshare: 0,
-      })
-      if (!isNew) return notebook
-      const { changes } = db
-        .prepare(
-          `UPDATE notebook_invitations SET useCount = useCount + 1
-           WHERE notebookId = ? AND (maxUses IS NULL OR useCount < maxUses)`,
-        )
-        .run(notebook.id)
-      if (changes === 0) {
-        throw new HttpError(403, 'SHARE_EXHAUSTED', {
-          en: 'As many people have joined by this link as its owner allows.',
-          zh: '通过此链接加入的人数已达上限',
+  app.post<TokenParams>(
+    '/notebooks/share/:token/join',
+    { config: { skipsIdempotency: true } },
+    (request): JoinedNotebook => {
+      const user = auth.requireUser(request)
+      const joined = transaction(() => {
+        const { notebook, invitation } = requireInvitation(request.params.token)
+        const right = rightOfRole[invitation.role as Role]
+        const isNew = members.join(user, notebook, {
+          source: 'invite_link',
+          invitation: invitation.token,
+          right,
+          mayDownload: 1,
+          mayReshare: 0,
         })
-      }
-      return notebook
-    })
-    members.notify([user.id])
-    return { success: true, notebookId: joined.id }
-  })
+        if (!isNew) return notebook
+        const { changes } = db
+          .prepare(
+            `UPDATE notebook_invitations SET useCount = useCount + 1
+           WHERE notebookId = ? AND (maxUses IS NULL OR useCount < maxUses)`,
+          )
+          .run(notebook.id)
+        if (changes === 0) {
+          throw new HttpError(403, 'SHARE_EXHAUSTED', {
+            en: 'As many people have joined by this link as its owner allows.',
+            zh: '通过此链接加入的人数已达上限',
+          })
+        }
+        return notebook
+      })
+      members.notify([user.id])
+      return { success: true, notebookId: joined.id }
+    },
+  )
 
   // ---- permission overrides ----
 

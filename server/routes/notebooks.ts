@@ -3,7 +3,7 @@ import { mergeChange } from '@/lib/mergeChange'
 import { forbidden, invalid, notFound } from '../httpError'
 import type { StoredNotebook } from '../notes/folderFields'
 import { iconWithinLimits, insertNotebook, listNotebooks, trashBranch, updateNotebook } from '../notes/folders'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { moveNode, notebookKey } from '../notes/tree'
 import { anyLength, type Input, idOf, inputOf, maxNameLength, numberOf, requiredText, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
@@ -14,11 +14,11 @@ const forWriting = { config: { scope: 'notebooks:write' } } as const
 
 export const notebookRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
 
   function notifyAndReturn(user: SignedInUser, id: string): Notebook {
     const found = library.notebook(user, id, 'read')
-    realtime.publishNotesImported(found, 'folders-changed')
+    realtime.publishTreeChanged(found, 'folders-changed')
     const notebook = listNotebooks(services, user, found).find((listed) => listed.id === id)
     if (!notebook) throw notFound()
     return notebook
@@ -105,7 +105,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const { first, isJoined } = await reorder(services, user, 'notebooks', inputOf(request.body), (id) =>
       library.notebook(user, id, 'maintain'),
     )
-    if (first) realtime.publishNotesImported(first, 'folders-changed')
+    if (first) realtime.publishTreeChanged(first, 'folders-changed')
     return { success: true, isJoined }
   })
 
@@ -114,7 +114,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const notebook = library.notebook(user, request.params.id, 'maintain')
     const trashedNoteIds = await trashBranch(services, user, library.requireDeletableBranch(user, notebook))
     realtime.publishNotesTrashed(notebook, trashedNoteIds, user)
-    realtime.publishNotesImported(notebook, 'folders-changed')
+    realtime.publishTreeChanged(notebook, 'folders-changed')
     return { success: true, trashedNoteIds }
   })
 }

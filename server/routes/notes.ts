@@ -6,10 +6,10 @@ import { findFilesShownIn, type InheritedFiles, inheritedFilesFrom, inheritedFil
 import { HttpError, localizerFor } from '../httpError'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
-import { createLibrary, type Library } from '../notes/library'
 import { listBacklinks, maxBacklinks, readerOf } from '../notes/links'
 import { parseLongTextThenSave } from '../notes/longTexts'
-import { refuseIfMoved } from '../notes/movedNotes'
+import { refuseIfMovedAway } from '../notes/movedNotes'
+import { createNodeLibrary, type NodeLibrary } from '../notes/nodeLibrary'
 import { maxNoteBody, noteFieldsOf } from '../notes/noteFields'
 import { listNotes, type NoteQuery } from '../notes/noteList'
 import {
@@ -19,11 +19,11 @@ import {
   insertNote,
   restoreNote,
   type StoredNote,
-  saveFlags,
+  saveMetadata,
   saveText,
   trashNote,
 } from '../notes/notes'
-import { firstOpenFolder, isSameSpace, listedFolder, moveNode, spaceValue } from '../notes/tree'
+import { clientFolderId, firstOpenFolder, isSameSpace, moveNode, spaceIdOf } from '../notes/tree'
 import { startOfDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
@@ -42,14 +42,14 @@ const forLargerNote = { ...forWriting, bodyLimit: 2 * maxNoteBody } as const
 
 export const noteRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const { access } = library
 
   app.get<{ Querystring: NoteListQuery }>('/notes', forReading, (request) => {
     const user = auth.requireUser(request)
     const { workspaceId, tagId, tagIds, dateFrom, dateTo, ...query } = request.query
     // Disabling favorites only disables their list; notes keep the flag.
-    if (query.isFavorite === '1') services.access.forModule('favorites').openSpace(user, workspaceId)
+    if (query.isFavorite === '1') services.access.forFeature('favorites').openSpace(user, workspaceId)
     const tags = (tagIds ?? tagId ?? '').split(',').filter(Boolean)
     const zone = timeZoneOf(request)
     return listNotes(services, user, spaceOfList(user, workspaceId, query.notebookId), {
@@ -106,7 +106,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
       access.require(user, 'maintain', findNoteHead(db, id)),
     )
     // The tree shows the same order.
-    if (first) realtime.publishNotesImported(first, 'order-changed')
+    if (first) realtime.publishTreeChanged(first, 'order-changed')
     return { success: true, isJoined }
   })
 
@@ -163,15 +163,15 @@ export const noteRoutes: RouteFamily = (app, services) => {
     const { user, linkLabel } = readerOf(services, request)
     const { id } = library.note(user, request.params.id, 'write')
     const update = Buffer.from(textOf(inputOf(request.body), 'updateBase64', anyLength) ?? '', 'base64')
-    const state = await library.documents.exchange(id, user, update, linkLabel)
-    if (typeof state === 'string') {
+    const result = await library.documents.exchange(id, user, update, linkLabel)
+    if (typeof result === 'string') {
       const message = { en: 'The shared text does not take these words.', zh: '共享文本无法接收这些内容' }
       // Temporary errors: the client keeps the changes and retries.
-      const isTemporary = state === 'server_error' || state === 'restoring'
-      throw new HttpError(isTemporary ? 503 : 409, 'SHARED_TEXT_REFUSED', message, { reason: state })
+      const isTemporary = result === 'server_error' || result === 'restoring'
+      throw new HttpError(isTemporary ? 503 : 409, 'SHARED_TEXT_REFUSED', message, { reason: result })
     }
     const note = library.toResponse(user, library.note(user, id, 'read'))
-    return { note, stateBase64: Buffer.from(state).toString('base64') }
+    return { note, stateBase64: Buffer.from(result).toString('base64') }
   })
 
   app.post<IdParams>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
@@ -182,14 +182,14 @@ export const noteRoutes: RouteFamily = (app, services) => {
     if (created.length > 0) {
       realtime.publishNoteUpdated(source, reader.user)
       for (const note of [source, ...created]) library.publishListItem(reader.user, note)
-      realtime.publishNotesImported(source, 'tree-changed')
+      realtime.publishTreeChanged(source, 'tree-changed')
     }
     return { ...result, sourceNote: library.toResponse(reader.user, source) }
   })
 
   app.post<{ Params: { id: string; operationId: string } }>(
     '/notes/:id/split/:operationId/undo',
-    { config: { scope: 'notes:write', removes: true } },
+    { config: { scope: 'notes:write', invalidatesResponses: true } },
     (request) => {
       const reader = { ...readerOf(services, request), localize: localizerFor(request) }
       const { id, operationId } = request.params
@@ -210,7 +210,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function createNote(library: Library, user: SignedInUser, input: Input): StoredNote {
+function createNote(library: NodeLibrary, user: SignedInUser, input: Input): StoredNote {
   const id = library.newNoteId(input)
   const { notebookId, ...fields } = noteFieldsOf(input)
   // For notes outside of folders, clients send the id of the space as `notebookId`.
@@ -226,7 +226,12 @@ function createNote(library: Library, user: SignedInUser, input: Input): StoredN
 }
 
 /** The files that a copied note may use. The original may be deleted or inaccessible by now. */
-function filesOfCopy({ db, access, find }: Library, user: SignedInUser, noteId: string, text: string): InheritedFiles {
+function filesOfCopy(
+  { db, access, find }: NodeLibrary,
+  user: SignedInUser,
+  noteId: string,
+  text: string,
+): InheritedFiles {
   const original = find(noteId)
   return original && access.may(user, 'read', original)
     ? inheritedFilesOf(db, original)
@@ -234,7 +239,7 @@ function filesOfCopy({ db, access, find }: Library, user: SignedInUser, noteId: 
 }
 
 /** Applies all changes of a request or none. Runs inside a transaction. */
-function updateNote(library: Library, user: SignedInUser, id: string, input: Input) {
+function updateNote(library: NodeLibrary, user: SignedInUser, id: string, input: Input) {
   const { db, access } = library
   const versionBefore = findNoteHead(db, id)?.version
   const note = library.note(user, id, 'write')
@@ -244,7 +249,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   const isCurrent = fields.content === undefined && fields.version === versionBefore
   const { content: previousContent } = note
   const outcome = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)
-  if (note.content !== previousContent && fields.isTrashed !== 0) refuseIfMoved(db, id)
+  if (note.content !== previousContent && fields.isTrashed !== 0) refuseIfMovedAway(db, id)
   if (outcome === 'stale') {
     const message = {
       en: 'This note has been changed elsewhere in the meantime.',
@@ -252,14 +257,15 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
     }
     throw new HttpError(409, 'VERSION_CONFLICT', message, { currentVersion: note.version })
   }
-  const isMoved = notebookId !== undefined && notebookId !== listedFolder(note) && !isLegacyFolder(library, note, input)
+  const isMoved =
+    notebookId !== undefined && notebookId !== clientFolderId(note) && !isLegacyFolder(library, note, input)
   const isTrashed = !!fields.isTrashed && !note.isTrashed
   const isRestored = fields.isTrashed === 0 && !!note.isTrashed
   const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
   if (isMoved || isTrashed || isRestored || isReordered) access.require(user, 'maintain', note)
-  saveFlags(db, note, fields)
+  saveMetadata(db, note, fields)
   if (isMoved) {
-    const target = notebookId === spaceValue(note) ? undefined : library.notebook(user, notebookId, 'write')
+    const target = notebookId === spaceIdOf(note) ? undefined : library.notebook(user, notebookId, 'write')
     library.checkMove(user, note, target)
     moveNode(db, note.node, target?.node ?? null)
   }
@@ -270,7 +276,7 @@ function updateNote(library: Library, user: SignedInUser, id: string, input: Inp
   return {
     note: { ...note, ...findNoteHead(db, id) },
     isSaved: outcome === 'saved',
-    isTrashed: isTrashed,
+    isTrashed,
     movedFrom,
   }
 }
@@ -286,12 +292,9 @@ function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: I
 }
 
 /** Older clients send the first folder when they save a note outside of folders. Newer ones set `isMoved` for moves. */
-function isLegacyFolder({ db }: Library, note: StoredNote, input: Input): boolean {
-  const isWithText = input.content !== undefined || input.title !== undefined
+function isLegacyFolder({ db }: NodeLibrary, note: StoredNote, input: Input): boolean {
+  const hasText = input.content !== undefined || input.title !== undefined
   return (
-    note.notebookId === null &&
-    isWithText &&
-    !flagOf(input, 'isMoved') &&
-    input.notebookId === firstOpenFolder(db, note)
+    note.notebookId === null && hasText && !flagOf(input, 'isMoved') && input.notebookId === firstOpenFolder(db, note)
   )
 }

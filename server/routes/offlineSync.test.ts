@@ -9,7 +9,7 @@ import type {
 } from '@/api/offlineSync'
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
 import { createTransaction, openDatabase } from '../data/db'
-import { forgetOldDeletions } from '../notes/spaceSync'
+import { pruneDeletionLog } from '../notes/spaceSync'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { Database } from '../types'
 
@@ -220,7 +220,7 @@ it('forgets old deletions after all devices have received them, and restarts the
   const acknowledge = async (by: TestClient, sequence: number) => {
     await post('/offline-sync/ack', { clientId: 'device', scopeKey: `workspace:${team}`, sequence }, by)
     // Like at the next start of the server.
-    forgetOldDeletions({ db, transaction: createTransaction(db) })
+    pruneDeletionLog({ db, transaction: createTransaction(db) })
   }
   await acknowledge(ben, start)
   await acknowledge(ann, serverSequence)
@@ -232,7 +232,7 @@ it('forgets old deletions after all devices have received them, and restarts the
 
   // Without any local copies, deletions needn't be kept.
   db.prepare("INSERT INTO note_changes (space, noteId, changedAt) VALUES ('gone', 'gone', '2020-01-01')").run()
-  forgetOldDeletions({ db, transaction: createTransaction(db) })
+  pruneDeletionLog({ db, transaction: createTransaction(db) })
   expect(db.prepare("SELECT 1 FROM note_changes WHERE space = 'gone'").get()).toBeUndefined()
 })
 
@@ -242,7 +242,7 @@ it('also remembers deletions for open windows, so that a week offline causes no 
   const { mark, rights } = await list()
   await ann.ask(`/notes/${note.id}`, { method: 'DELETE' })
   db.prepare("UPDATE note_changes SET changedAt = datetime('now', '-8 days')").run()
-  forgetOldDeletions({ db, transaction: createTransaction(db) })
+  pruneDeletionLog({ db, transaction: createTransaction(db) })
   const { isWhole, parts } = await list(`since=${mark}&rights=${rights}`)
   expect([isWhole, parts[0]?.gone]).toEqual([false, [`note:${note.id}`]])
 })

@@ -7,7 +7,7 @@ import { contentDisposition } from '../files/attachments'
 import { invalid, isUuid, localizerFor } from '../httpError'
 import { requireImportSpace } from '../imports/notes'
 import { createPackageImports, type PackageImportOptions } from '../imports/package'
-import { createLibrary, crossWorkspace } from '../notes/library'
+import { createNodeLibrary, crossWorkspace } from '../notes/nodeLibrary'
 import { isSameSpace } from '../notes/tree'
 import { countOf, type Input } from '../requests/input'
 import { parseJson } from '../requests/json'
@@ -21,7 +21,7 @@ const forTokens = { config: { scope: 'export:import' } } as const
 
 export const packageRoutes: RouteFamily = (app, services) => {
   const { auth, access, longWork } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const packages = createPackages(services)
   const imports = createPackageImports(services, library)
   const takeUploadSlot = createClientSemaphore(2)
@@ -59,8 +59,8 @@ export const packageRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const { workspaceId, targetNotebookId, importMode, dryRun } = request.query
     const space = requireImportSpace(services, user, workspaceId)
-    const isTarget = targetNotebookId && importMode !== 'sync'
-    const target = isTarget ? library.notebook(user, targetNotebookId, 'write') : undefined
+    const hasTarget = targetNotebookId && importMode !== 'sync'
+    const target = hasTarget ? library.notebook(user, targetNotebookId, 'write') : undefined
     if (target && !isSameSpace(target, space)) throw crossWorkspace()
     // Tokens limited to certain folders have to specify one of them.
     library.locationForNewNode(user, target, workspaceId)
@@ -101,7 +101,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
   }
 
   /** Receives and imports a package. The upload slot is in use until the import ends. */
-  async function importReceived(request: FastifyRequest<{ Querystring: ImportQuery }>, isJob: boolean) {
+  async function receiveAndImport(request: FastifyRequest<{ Querystring: ImportQuery }>, isJob: boolean) {
     const options = readImportOptions(request)
     const release = await takeUploadSlot(options.user.id)
     let receivedPath: string | undefined
@@ -122,12 +122,12 @@ export const packageRoutes: RouteFamily = (app, services) => {
   }
 
   app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forTokens, (request) =>
-    importReceived(request, true),
+    receiveAndImport(request, true),
   )
 
   /** For older clients, which wait for the result instead of using a job. */
   app.post<{ Querystring: ImportQuery }>('/export/import/sorna-package', forTokens, (request) =>
-    importReceived(request, false),
+    receiveAndImport(request, false),
   )
 
   app.get<{ Querystring: { limit?: string } }>('/settings/import-batches', (request) => {
@@ -139,7 +139,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     imports.history.get(auth.requireUser(request), request.params.id, localizerFor(request)),
   )
 
-  app.post<IdParams>('/settings/import-batches/:id/undo', { config: { removes: true } }, (request) =>
+  app.post<IdParams>('/settings/import-batches/:id/undo', { config: { invalidatesResponses: true } }, (request) =>
     imports.history.undo(auth.requireUser(request), request.params.id, localizerFor(request)),
   )
 }

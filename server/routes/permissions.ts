@@ -1,8 +1,8 @@
 import type { User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/api/routes/tree'
 import { HttpError, invalid, notFound } from '../httpError'
-import { createLibrary } from '../notes/library'
-import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
+import { createNodeLibrary } from '../notes/nodeLibrary'
+import { createNotebookMembers, ownPermissionError } from '../notes/notebookMembers'
 import { inputOf, textOf } from '../requests/input'
 import { refuseAccessConflict, removeGrant } from '../rights/accessConflicts'
 import type { IdParams, RouteFamily } from '../services'
@@ -24,11 +24,11 @@ const maxSearchResults = 50
 /** Finds users and manages their rights on a node and everything below it. */
 export const permissionRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const { access } = library
   const members = createNotebookMembers(services)
-  const isListed = "kind = 'member' AND (isAway = 0 OR right = 'none')"
-  const findRight = db.prepare(`SELECT right FROM node_grants WHERE userId = ? AND node = ? AND ${isListed}`).pluck()
+  const grantFilter = "kind = 'member' AND (isAway = 0 OR right = 'none')"
+  const findRight = db.prepare(`SELECT right FROM node_grants WHERE userId = ? AND node = ? AND ${grantFilter}`).pluck()
 
   /** E-mail addresses have to match completely, so that they can't be collected with this search. */
   app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
@@ -51,7 +51,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
       .prepare(
         `SELECT userId, right, displayName, username, email, avatarUrl
          FROM node_grants JOIN users ON users.id = userId
-         WHERE node = ? AND ${isListed} ORDER BY node_grants.createdAt, username`,
+         WHERE node = ? AND ${grantFilter} ORDER BY node_grants.createdAt, username`,
       )
       .all(node.node) as (Omit<NodeMember, 'rolePreset'> & { right: Right | 'none' })[]
     const direct = rows.map(({ right, ...member }): NodeMember => {
@@ -70,7 +70,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
     if (!Object.hasOwn(rightOfPreset, preset)) throw invalid('There is no such role.', '角色无效')
     const right = rightOfPreset[preset as NodeRole]
     transaction(() => {
-      refuseSubject(user, subject, node)
+      checkSubject(user, subject, node)
       const subjectUser = auth.userRow(subject)
       if (!subjectUser || subjectUser.isDisabled) throw notFound()
       const currentRight = findRight.get(subject, node.node) as Right | 'none' | undefined
@@ -104,8 +104,8 @@ export const permissionRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  function refuseSubject(user: SignedInUser, subject: string, space: Space): void {
-    if (subject === user.id) throw notOneself()
+  function checkSubject(user: SignedInUser, subject: string, space: Space): void {
+    if (subject === user.id) throw ownPermissionError()
     if (!access.isOwner({ id: subject }, space)) return
     throw invalid('The owner already has all permissions.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
   }

@@ -8,7 +8,7 @@ import { createTextSpool, type SpooledText } from '../imports/textSpool'
 import { type CloudImportOptions, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
 import { titleFromContent } from '../imports/xiaomi/text'
-import { createLibrary, crossWorkspace } from '../notes/library'
+import { createNodeLibrary, crossWorkspace } from '../notes/nodeLibrary'
 import { maxNoteBody } from '../notes/noteFields'
 import { isSameSpace } from '../notes/tree'
 import { timeZoneOf } from '../requests/clientTime'
@@ -28,7 +28,7 @@ const forLargeText = { bodyLimit: maxNoteBody }
 /** Imports notes from phone clouds, either fetched with a cookie or sent by the client. */
 export const phoneImportRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const importContext = { services, library, attachments: createAttachments(services) }
   const jobs = createCloudJobs(importContext)
   const takeUploadSlot = createClientSemaphore(2)
@@ -50,7 +50,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     return { user, space, notebookId, localize: localizerFor(request) }
   }
 
-  app.post('/micloud/verify', { config: { runsAgain: true } }, async (request) => {
+  app.post('/micloud/verify', { config: { skipsIdempotency: true } }, async (request) => {
     auth.requireUser(request)
     try {
       await verifyCookie(textOf(inputOf(request.body), 'cookie') ?? '')
@@ -61,7 +61,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.post('/micloud/notes', { config: { runsAgain: true } }, async (request) => {
+  app.post('/micloud/notes', { config: { skipsIdempotency: true } }, async (request) => {
     auth.requireUser(request)
     const { notes, folders } = await listNotes(textOf(inputOf(request.body), 'cookie') ?? '')
     return {

@@ -3,8 +3,8 @@ import { isAllowedPreference, USER_PREFERENCE_KEYS } from '@/auth/preferences'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
 import { HttpError, invalid } from '../httpError'
 import { listNotebooks, listSharedNotebooks } from '../notes/folders'
-import { createLibrary } from '../notes/library'
 import { listSharedNoteIds } from '../notes/listedShares'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { listNotes } from '../notes/noteList'
 import { listTags } from '../notes/tags'
 import { anyLength, inputOf, textOf } from '../requests/input'
@@ -26,7 +26,7 @@ const maxTotalIconSize = 32 * 2 ** 20
 
 export const preferenceRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const mergeSave = createSaveMerger(db)
 
   function readStored(userId: string) {

@@ -19,7 +19,7 @@ import { HttpError, invalid, localizerFor, notFound } from '../httpError'
 import { maxCommentLength } from '../notes/comments'
 import type { StoredNotebook } from '../notes/folderFields'
 import { omitLargeIcons } from '../notes/folders'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
@@ -81,7 +81,7 @@ const commentColumns = 'id, nickname, content, createdAt'
 /** Published folders: the settings for their managers, and the pages for guests. */
 export const publicationRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, scheduler } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const members = createNotebookMembers(services)
   const publications = createPublications(services)
   const shareLinks = createShareLinks(services)
@@ -136,10 +136,10 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       const before = findStored(notebook)
       const isAlreadySet = isRetry && before?.secretHash === earlierHash
       const secretHash = isAlreadySet ? undefined : newHash
-      const wasOpen = before !== undefined && publications.isLive(before)
+      const wasLive = before !== undefined && publications.isLive(before)
       // A token of `null`: the form showed no live publication, and starts one unless another user did so meanwhile.
-      if (sent.token !== null) refuseOutdatedForm(sent, wasOpen ? before.token : undefined)
-      if (wasOpen) {
+      if (sent.token !== null) refuseOutdatedForm(sent, wasLive ? before.token : undefined)
+      if (wasLive) {
         const current = { ...before, passwordMark: passwordFingerprint(before.secretHash) }
         // The form showed no live publication, so all of its values count as changes.
         const [changedFields, base] =
@@ -150,12 +150,12 @@ export const publicationRoutes: RouteFamily = (app, services) => {
           fields: accessFields,
         })
       }
-      const settings = settingsOf(wasOpen ? changes : sent, before)
+      const settings = settingsOf(wasLive ? changes : sent, before)
       const next = { ...before, ...settings, secretHash: secretHash ?? before?.secretHash ?? null }
       if (needsSecret(next) && !next.secretHash) throw invalid('Please set an access credential.', '请设置访问凭证')
       // Access keys that have expired stay invalid when the notebook is published again.
-      const hasEnded = !wasOpen || Date.parse(before.expiresAt ?? '') <= Date.now()
-      const endsKeys = hasEnded || secretHash !== undefined || before.accessMode !== settings.accessMode
+      const hasEnded = !wasLive || Date.parse(before.expiresAt ?? '') <= Date.now()
+      const revokesKeys = hasEnded || secretHash !== undefined || before.accessMode !== settings.accessMode
       db.prepare(
         `INSERT INTO notebook_publications (notebookId, userId, token, seal, accessMode, permission, secretHash,
            expiresAt, allowDownload, allowComment, allowEdit, allowReshare)
@@ -169,8 +169,8 @@ export const publicationRoutes: RouteFamily = (app, services) => {
         ...next,
         notebookId: notebook.id,
         userId: user.id,
-        token: wasOpen ? before.token : newShareToken(),
-        seal: endsKeys ? newSeal() : before.seal,
+        token: wasLive ? before.token : newShareToken(),
+        seal: revokesKeys ? newSeal() : before.seal,
       })
       // Also applies to members who joined through the publication.
       db.prepare(
@@ -242,7 +242,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
 
   // ---- pages for guests ----
 
-  function header({ notebook, publication }: PublicationGuest) {
+  function summaryOf({ notebook, publication }: PublicationGuest) {
     const { name, icon } = notebook
     return { name, icon, ...members.ownerNames(notebook), permission: publication.permission }
   }
@@ -252,7 +252,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       publications.listPublic().map((guest) => {
         const { where, values } = library.access.rowFilter(guest.principal, guest.notebook, 'read')
         const noteCount = db.prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`).pluck()
-        return { token: guest.publication.token, ...header(guest), noteCount: noteCount.get(...values) as number }
+        return { token: guest.publication.token, ...summaryOf(guest), noteCount: noteCount.get(...values) as number }
       }),
     ),
   )
@@ -264,7 +264,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const secretLabel = label && localizerFor(request)(label)
     const needSecret = needsSecret(guest.publication)
     return {
-      ...header(guest),
+      ...summaryOf(guest),
       accessMode,
       needSecret,
       allowEdit: allowEdit === 1,
@@ -300,10 +300,10 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     forVisitors,
     async (request): Promise<PublicNotebookTree> => {
       const guest = publications.unlock(request, request.params.token, 401)
-      const folders = library.access.rowFilter(guest.principal, guest.notebook, 'read', { table: 'notebooks' })
+      const filter = library.access.rowFilter(guest.principal, guest.notebook, 'read', { table: 'notebooks' })
       const rows = db
-        .prepare(`SELECT id, name, icon, parentId FROM notebooks WHERE ${folders.where} ORDER BY sortOrder, name`)
-        .all(...folders.values) as Folder[]
+        .prepare(`SELECT id, name, icon, parentId FROM notebooks WHERE ${filter.where} ORDER BY sortOrder, name`)
+        .all(...filter.values) as Folder[]
       const notebooks = sortFolders(rows, guest.notebook.id)
       const folderIndex = new Map(notebooks.map(({ id }, index) => [id, index]))
       const folderIndexOf = ({ notebookId }: ListedNote) => folderIndex.get(notebookId) ?? 0
@@ -399,7 +399,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     return storedComment as PublicationComment
   })
 
-  app.post<TokenParams>('/shared/notebook-public/:token/join', { config: { runsAgain: true } }, (request) => {
+  app.post<TokenParams>('/shared/notebook-public/:token/join', { config: { skipsIdempotency: true } }, (request) => {
     const user = auth.requireUser(request)
     transaction(() => {
       const guest = publications.open(request.params.token)

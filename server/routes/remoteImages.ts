@@ -2,16 +2,16 @@ import type { FastifyRequest } from 'fastify'
 import type { ImageLocalizationScope } from '@/api/imageLocalization'
 import { invalid, isUuid, localizerFor } from '../httpError'
 import { createImageJobs, type ImageImportOptions } from '../imports/remoteImages'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { countOf, idOf, inputOf, numberOf, textsOf } from '../requests/input'
 import type { IdParams, RouteFamily } from '../services'
 
-const base = '/attachments/remote-image-localization'
+const path = '/attachments/remote-image-localization'
 const maxListed = 50
 
 export const remoteImageRoutes: RouteFamily = (app, services) => {
   const { auth, access } = services
-  const jobs = createImageJobs(services, createLibrary(services))
+  const jobs = createImageJobs(services, createNodeLibrary(services))
   app.addHook('onClose', async () => jobs.stop())
 
   function readOptions(request: FastifyRequest): ImageImportOptions {
@@ -19,17 +19,17 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
     return { user, locked: access.lockedFoldersFor(request, user), localize: localizerFor(request) }
   }
 
-  app.post(`${base}/scan`, { config: { runsAgain: true } }, (request) =>
+  app.post(`${path}/scan`, { config: { skipsIdempotency: true } }, (request) =>
     jobs.scan(readOptions(request), scopeOf(request.body)),
   )
-  app.post(`${base}/jobs`, (request) => jobs.create(readOptions(request), scopeOf(request.body)))
-  app.get<{ Querystring: { limit?: string } }>(`${base}/jobs`, (request) => {
+  app.post(`${path}/jobs`, (request) => jobs.create(readOptions(request), scopeOf(request.body)))
+  app.get<{ Querystring: { limit?: string } }>(`${path}/jobs`, (request) => {
     const limit = countOf(request.query.limit, 20, maxListed)
     return { jobs: jobs.list(auth.requireUser(request), limit) }
   })
-  app.get<IdParams>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
-  app.post<IdParams>(`${base}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
-  app.post<IdParams>(`${base}/jobs/:id/retry`, (request) => jobs.retry(readOptions(request), request.params.id))
+  app.get<IdParams>(`${path}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
+  app.post<IdParams>(`${path}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
+  app.post<IdParams>(`${path}/jobs/:id/retry`, (request) => jobs.retry(readOptions(request), request.params.id))
 }
 
 function scopeOf(body: unknown): ImageLocalizationScope {

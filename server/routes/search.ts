@@ -2,7 +2,7 @@ import type { Statement } from 'better-sqlite3'
 import type { SearchHit } from '@/api/records'
 import { findNotebook } from '../notes/folders'
 import { findNoteHead } from '../notes/notes'
-import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
+import { type IndexedText, rankedMatchesSql, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import {
   countMatches,
   distanceOfTitle,
@@ -12,7 +12,7 @@ import {
   matchedField,
   queryTerms,
 } from '../notes/searchText'
-import { isSameSpace, listedFolder, listedFolderColumn, notebookKey } from '../notes/tree'
+import { clientFolderId, clientFolderIdColumn, isSameSpace, notebookKey } from '../notes/tree'
 import { forReading, type RouteFamily, type SpaceQuery } from '../services'
 import type { Resource, SignedInUser, Space } from '../types'
 
@@ -43,11 +43,11 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
   function prepareSearch(where: string): Statement {
     if (lastQuery?.where === where) return lastQuery.searchStatement
     const searchStatement = db.prepare(
-      `SELECT notes.id, notes.userId, notes.workspaceId, ${listedFolderColumn} AS notebookId, notebooks.name AS notebookName,
+      `SELECT notes.id, notes.userId, notes.workspaceId, ${clientFolderIdColumn} AS notebookId, notebooks.name AS notebookName,
          notes.title, substr(notes.contentText, 1, IIF(${size} > ${maxShortText}, 500, ${maxShortText})) AS contentText,
          notes.contentFormat, ${size} AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
        FROM (
-         SELECT notes.rowid AS place, rank FROM ${bestMatches(8)}
+         SELECT notes.rowid AS place, rank FROM ${rankedMatchesSql(8)}
          WHERE notes.isTrashed = 0 AND ${where}
          ORDER BY rank, notes.updatedAt DESC LIMIT ${maxHits}
        ) AS best
@@ -65,7 +65,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     const folder = note?.notebookId ? findNotebook(db, note.notebookId) : undefined
     const mayRead = folder && access.may(user, 'read', folder)
     return {
-      notebookId: note ? listedFolder(note) : '',
+      notebookId: note ? clientFolderId(note) : '',
       notebookName: mayRead ? folder.name : undefined,
     }
   }
@@ -76,10 +76,10 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     { workspaceId, noteId }: SearchQuery,
   ): { space: Resource; isForeignSpace: boolean } {
     const note =
-      noteId === undefined ? undefined : access.forModule('notes').require(user, 'read', access.noteResource(noteId))
+      noteId === undefined ? undefined : access.forFeature('notes').require(user, 'read', access.noteResource(noteId))
     const isForeignSpace = note !== undefined && !access.rightsOn(user, { ...note, node: null })
     if (isForeignSpace) return { space: { ...note, node: null }, isForeignSpace }
-    return { space: access.forModule('notes').openSpace(user, note ? note.workspaceId : workspaceId), isForeignSpace }
+    return { space: access.forFeature('notes').openSpace(user, note ? note.workspaceId : workspaceId), isForeignSpace }
   }
 
   app.get<{ Querystring: SearchQuery }>('/search', forReading, (request) => {

@@ -4,8 +4,8 @@ import { isSupportedTime } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
 import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
-import { createLibrary } from '../notes/library'
 import { canManageShare, findShares, type ListedShare, listSharedNoteIds, listShares } from '../notes/listedShares'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { serverTimestamp } from '../notes/time'
 import { noteKey } from '../notes/tree'
 import { countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
@@ -33,7 +33,7 @@ const accessFields = [['permission'], ['expiresAt'], ['maxViews'], ['password', 
 /** A token grants access, so links created by others are only visible to managers of the note. */
 export const sharingRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const { access } = library
 
   function getShare(user: SignedInUser, id: string): ListedShare {
@@ -149,8 +149,8 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       const revokesKeys =
         settings.passwordHash || settings.shareToken || isActive === 0 || before.effectiveStatus === 'expired'
       if (revokesKeys) settings.seal = newSeal()
-      const names = Object.keys(settings).map((name) => `${name} = @${name}`)
-      db.prepare(`UPDATE note_shares SET ${[...names, 'updatedAt = @now'].join(', ')} WHERE id = @id`).run({
+      const assignments = Object.keys(settings).map((name) => `${name} = @${name}`)
+      db.prepare(`UPDATE note_shares SET ${[...assignments, 'updatedAt = @now'].join(', ')} WHERE id = @id`).run({
         ...settings,
         id: before.id,
         now: serverTimestamp(),
@@ -198,11 +198,11 @@ export function refuseOutdatedForm({ base, token }: Input, currentToken: string 
   })
 }
 
-type Settings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>
+type ShareSettings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>
 
 /** Reads the sent settings. `null` removes the expiry or the limit. */
-async function settingsOf(input: Input, userId: string): Promise<Settings> {
-  const settings: Settings = {}
+async function settingsOf(input: Input, userId: string): Promise<ShareSettings> {
+  const settings: ShareSettings = {}
   const permission = textOf(input, 'permission')
   if (permission !== undefined) {
     if (!permissions.includes(permission as SharePermission)) throw invalid('There is no such permission.', '权限无效')

@@ -47,7 +47,7 @@ const validators: Record<string, { test(value: string): boolean }> = {
 
 export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, files, latestRelease }) => {
   // Restores access after an administrator has disabled the web pages for every browser.
-  if (settings.opensWebPages) writeSetting(db, 'web_ui_enabled', 'true')
+  if (settings.enablesWebUi) writeSetting(db, 'web_ui_enabled', 'true')
 
   app.get('/health', forVisitors, () => ({ status: 'ok' }))
   app.get(

@@ -3,7 +3,7 @@ import type { IncomingFile } from '../files/fileStore'
 import { invalid, localizerFor } from '../httpError'
 import { requireImportSpace } from '../imports/notes'
 import { importSiyuanArchive, type SiyuanImportOptions } from '../imports/siyuan'
-import { createLibrary, crossWorkspace } from '../notes/library'
+import { createNodeLibrary, crossWorkspace } from '../notes/nodeLibrary'
 import { isSameSpace } from '../notes/tree'
 import { timeZoneOf } from '../requests/clientTime'
 import { createClientSemaphore } from '../scheduling/fairQueue'
@@ -13,7 +13,7 @@ type SiyuanQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'contentF
 
 export const siyuanImportRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const takeUploadSlot = createClientSemaphore(2)
   const importContext = { services, library, attachments: createAttachments(services) }
 

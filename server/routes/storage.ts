@@ -78,7 +78,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
     return mover.reset()
   })
 
-  app.post('/attachments/_storage/test', { config: { runsAgain: true } }, async (request) => {
+  app.post('/attachments/_storage/test', { config: { skipsIdempotency: true } }, async (request) => {
     auth.requireSudoAdmin(request)
     try {
       await mover.test()

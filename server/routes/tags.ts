@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto'
 import type { Tag } from '@/api/records'
 import { mergeChange } from '@/lib/mergeChange'
 import { forbidden, notFound } from '../httpError'
-import { createLibrary, crossWorkspace } from '../notes/library'
+import { createNodeLibrary, crossWorkspace } from '../notes/nodeLibrary'
 import type { StoredNote } from '../notes/notes'
-import { findOrMakeTag, listTags } from '../notes/tags'
+import { findOrCreateTag, listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
-import { isSameSpace, spaceFilter, spaceValue } from '../notes/tree'
+import { isSameSpace, spaceFilter, spaceIdOf } from '../notes/tree'
 import { colorOf, inputOf, requiredText, textOf } from '../requests/input'
 import type { IdParams, RouteFamily, SpaceQuery } from '../services'
 import type { Resource, Right, SignedInUser } from '../types'
@@ -21,11 +21,11 @@ const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff'
 const nextColor = (count: number) => colors[count % colors.length] ?? '#58a6ff'
 const forReading = { config: { scope: 'tags:read' } } as const
 const forWriting = { config: { scope: 'tags:write' } } as const
-const forTagging = { config: { scope: 'tags:write', runsAgain: true } } as const
+const forTagging = { config: { scope: 'tags:write', skipsIdempotency: true } } as const
 
 export const tagRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
 
   const findTag = (id: string) =>
     db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id) as
@@ -92,8 +92,8 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const count = db
       .prepare(`SELECT COUNT(*) FROM tags WHERE ${spaceFilter(note)}`)
       .pluck()
-      .get(spaceValue(note))
-    const { id } = findOrMakeTag(db, note, { name, color: color ?? nextColor(count as number) })
+      .get(spaceIdOf(note))
+    const { id } = findOrCreateTag(db, note, { name, color: color ?? nextColor(count as number) })
     addToNote(note.id, id)
     const { node: _, ...tag } = findTag(id) as StoredTag
     return tag

@@ -88,7 +88,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   })
 
   /** Enables the calendar link. An existing link is kept. */
-  app.post('/task-calendar/feed', { config: { runsAgain: true } }, (request) => {
+  app.post('/task-calendar/feed', { config: { skipsIdempotency: true } }, (request) => {
     const user = auth.requireUser(request)
     db.prepare(
       `INSERT INTO task_calendars (id, userId, sealedToken, tokenHash, timeZone)
@@ -255,14 +255,13 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       failures: 0,
       nextTryAt: null,
     }
-    const isElsewhere =
-      next.endpoint !== stored.endpoint || next.bucket !== stored.bucket || keyOf(next) !== keyOf(stored)
-    if (isElsewhere) next.storedHash = null
+    const hasMoved = next.endpoint !== stored.endpoint || next.bucket !== stored.bucket || keyOf(next) !== keyOf(stored)
+    if (hasMoved) next.storedHash = null
     const names = Object.keys(next).filter((name) => name !== 'id')
     db.prepare(
       `UPDATE task_calendar_copies SET ${names.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`,
     ).run(next)
-    const isFileRemaining = isElsewhere && !(await removeFile(stored))
+    const isFileRemaining = hasMoved && !(await removeFile(stored))
     return { target: toExportTarget(next, request), ...(isFileRemaining && { fileRemains: isFileRemaining }) }
   })
 
@@ -274,15 +273,19 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return { success: true, ...(!isDeleted && { fileRemains: true }) }
   })
 
-  app.post<IdParams>('/task-calendar/export-targets/:id/test', { config: { runsAgain: true } }, async (request) => {
-    const stored = target(request)
-    try {
-      await (await storageOf(stored)).test(keyOf(stored).replace(/[^/]*$/, ''))
-      return { ok: true }
-    } catch (error) {
-      return { ok: false, error: errorMessageOf(error, request) }
-    }
-  })
+  app.post<IdParams>(
+    '/task-calendar/export-targets/:id/test',
+    { config: { skipsIdempotency: true } },
+    async (request) => {
+      const stored = target(request)
+      try {
+        await (await storageOf(stored)).test(keyOf(stored).replace(/[^/]*$/, ''))
+        return { ok: true }
+      } catch (error) {
+        return { ok: false, error: errorMessageOf(error, request) }
+      }
+    },
+  )
 
   /** Copies the file to a target. Returns the error, or `undefined`. */
   async function uploadCopy(stored: StoredTarget, file: string): Promise<unknown> {
@@ -311,7 +314,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
 
   app.post<IdParams>(
     '/task-calendar/export-targets/:id/export-now',
-    { config: { runsAgain: true } },
+    { config: { skipsIdempotency: true } },
     async (request) => {
       const stored = target(request)
       const error = await uploadCopy(stored, buildCalendarFile(requireFeed(request)))

@@ -102,8 +102,8 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     const task = transaction(() => {
       const task = store.task(user, request.params.id, 'write')
       if (!textsOf(sent, 'labelIds')) throw invalid('The labels are missing.', '缺少标签')
-      const now = db.prepare('SELECT labelId FROM task_label_uses WHERE taskId = ?').pluck().all(task.id)
-      const labelIds = textsOf(mergeChange(sent, { labelIds: now }), 'labelIds')
+      const storedIds = db.prepare('SELECT labelId FROM task_label_uses WHERE taskId = ?').pluck().all(task.id)
+      const labelIds = textsOf(mergeChange(sent, { labelIds: storedIds }), 'labelIds')
       if (!labelIds) return task
       db.prepare('DELETE FROM task_label_uses WHERE taskId = ?').run(task.id)
       for (const id of new Set(labelIds)) {
@@ -126,7 +126,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId'))
-    const row = { id: randomUUID(), name: nameOf(input.name), filters: filtersOf(input.filters) }
+    const row = { id: randomUUID(), name: nameOf(input.name), filters: filterJsonOf(input.filters) }
     db.prepare(
       'INSERT INTO task_views (id, userId, workspaceId, name, filters, createdAt) VALUES (?, ?, ?, ?, ?, ?)',
     ).run(row.id, user.id, space.workspaceId, row.name, row.filters, serverTimestamp())
@@ -143,7 +143,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
       mergeFilters(parseStoredJson(sentJson), inputOf(sent.base).filters, parseStoredJson(stored.filters))
     db.prepare('UPDATE task_views SET name = ?, filters = ? WHERE id = ?').run(
       input.name === undefined ? stored.name : nameOf(input.name),
-      input.filters === undefined ? stored.filters : filtersOf(mergeWithStored(filtersOf(input.filters))),
+      input.filters === undefined ? stored.filters : filterJsonOf(mergeWithStored(filterJsonOf(input.filters))),
       stored.id,
     )
     notifyOthers(user, stored)
@@ -196,7 +196,7 @@ function nameOf(value: unknown): string {
   return value
 }
 
-function filtersOf(value: unknown): string {
+function filterJsonOf(value: unknown): string {
   const text = JSON.stringify(value)
   if (typeof value !== 'object' || value === null || text.length > 20_000) {
     throw invalid('The filters are invalid.', '筛选条件无效')

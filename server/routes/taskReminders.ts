@@ -56,7 +56,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     const requestedSince = Number(request.query.since)
     const since = clamp(Number.isFinite(requestedSince) ? requestedSince : now, now - maxReportedAge, now)
     const window = { since, until: now, zone: timeZoneOf(request) }
-    const open = onlyReadable(
+    const openTasks = onlyReadable(
       user,
       db
         .prepare(
@@ -68,7 +68,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
       reminders: [
         ...firedReminders(onlyReadable(user, listReminders(user, 'enabled = 1', [])), window),
         ...readyTasks(user, since),
-        ...overdueNotices(open, window),
+        ...overdueNotices(openTasks, window),
       ],
       now,
     }

@@ -39,7 +39,7 @@ import type { Principal, Right, SignedInUser, Space } from '../types'
 type StoredEvent = Omit<TaskActivityEvent, 'id' | 'createdAt'> & { id: number }
 
 /** Number of tasks read before other requests get a turn. */
-const portion = 50
+const batchSize = 50
 /** Applying a template creates all of its tasks at once. */
 const maxTemplateItems = 1000
 const maxTemplateLength = 4 * 2 ** 20
@@ -81,9 +81,9 @@ export const taskRoutes: RouteFamily = (app, services) => {
       .map(({ id }) => id)
     const keys = store.clientKeysOf(user, clientKeys?.split(',').slice(0, 100) ?? [])
     const matchingJson: string[] = []
-    for (let start = 0; start < ids.length; start += portion) {
+    for (let start = 0; start < ids.length; start += batchSize) {
       if (start > 0) await yieldToOthers()
-      for (const task of store.getTasks(user, ids.slice(start, start + portion))) {
+      for (const task of store.getTasks(user, ids.slice(start, start + batchSize))) {
         const isWanted = (!noteId || task.noteId === noteId) && (!projectId || task.projectId === projectId)
         const clientKey = keys.get(task.id)
         if (isWanted && matchesTaskFilter(task, activeFilter, now)) {
@@ -123,10 +123,10 @@ export const taskRoutes: RouteFamily = (app, services) => {
            WHERE ${where} AND occurredAt >= ? AND occurredAt < ? ORDER BY occurredAt DESC, task_events.rowid DESC`,
         )
         .all(...values, from ? startOfDay(from, zone) : '', to ? startOfDay(to, zone, 1) : '9') as StoredEvent[]
-      const known = new Set<string>()
+      const existing = new Set<string>()
       const counted = events.filter(({ taskId, eventType, occurredAt }) => {
         const key = `${taskId} ${eventType} ${localDay(zone, new Date(isoServerTime(occurredAt)))}`
-        return !known.has(key) && known.add(key)
+        return !existing.has(key) && existing.add(key)
       })
       return counted.slice(0, countOf(limit, 10_000, 10_000)).map(({ id, occurredAt, ...event }) => {
         const time = isoServerTime(occurredAt)
@@ -202,7 +202,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   // Only completions can be repeated. A second deletion would fail, because the tasks are gone.
   const isCompletion = (body: unknown) => textOf(inputOf(body), 'action') === 'complete'
 
-  app.post('/tasks/batch', { config: { runsAgain: ({ body }) => isCompletion(body) } }, async (request) => {
+  app.post('/tasks/batch', { config: { skipsIdempotency: ({ body }) => isCompletion(body) } }, async (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const ids = textsOf(input, 'ids')
@@ -338,10 +338,10 @@ export const taskRoutes: RouteFamily = (app, services) => {
       }
       const edge = { predecessorTaskId: predecessor.id, successorTaskId: successor.id }
       const edges = listDependencies(user, predecessor)
-      const known = edges.find(
+      const existing = edges.find(
         (one) => one.predecessorTaskId === edge.predecessorTaskId && one.successorTaskId === edge.successorTaskId,
       )
-      if (known) return known
+      if (existing) return existing
       if (wouldCreateDependencyCycle(edges, edge.predecessorTaskId, edge.successorTaskId)) {
         throw new HttpError(409, 'DEPENDENCY_CYCLE', {
           en: 'These tasks would wait for each other.',

@@ -31,7 +31,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
 
   app.get('/tokens', (request) => {
     const user = auth.requireSession(request)
-    accessTokens.storeCalls()
+    accessTokens.flushUsageCounts()
     const rows = db
       .prepare(
         `SELECT id, name, scopes, resourceMode, createdAt, expiresAt, lastUsedAt, lastUsedIp, revokedAt
@@ -84,12 +84,12 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       )
       const [first] = notebooks
       // Notes may be disabled in a workspace.
-      const isOpen = first && access.forModule('notes').rightsOn(principal, { ...space, node: `notebook:${first.id}` })
+      const isOn = first && access.forFeature('notes').rightsOn(principal, { ...space, node: `notebook:${first.id}` })
       return notebooks
         .map(({ id }) => ({
           id,
           name: pathOf(id),
-          canWrite: !!isOpen && writable.has(id),
+          canWrite: !!isOn && writable.has(id),
         }))
         .sort((a, b) => a.name.localeCompare(b.name))
     })
@@ -187,10 +187,10 @@ export const tokenRoutes: RouteFamily = (app, services) => {
 
   /** Stores the folder list. Folders that aren't available now, such as locked ones, keep their entries. */
   function storeResources(tokenId: string, userId: string, entries: readonly Input[]): void {
-    const known = resourcesOf(tokenId).map(({ notebookId, notebookName, permission }) => {
+    const existing = resourcesOf(tokenId).map(({ notebookId, notebookName, permission }) => {
       return { id: notebookId, name: notebookName, canWrite: permission === 'write' }
     })
-    const options = new Map([...known, ...listOptions(userId)].map((option) => [option.id, option]))
+    const options = new Map([...existing, ...listOptions(userId)].map((option) => [option.id, option]))
     db.prepare('DELETE FROM access_token_notebooks WHERE tokenId = ?').run(tokenId)
     const insert = db.prepare('INSERT OR REPLACE INTO access_token_notebooks VALUES (?, ?, ?, ?, ?)')
     for (const entry of entries) {
@@ -212,7 +212,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
 
   app.get<{ Querystring: { days?: string } }>('/tokens/usage', (request): TokenUsageReport => {
     const user = auth.requireSession(request)
-    accessTokens.storeCalls()
+    accessTokens.flushUsageCounts()
     const days = countOf(request.query.days, 7, maxReportDays)
     const now = Date.now()
     const dayKey = (ago: number) => serverTimestamp(new Date(now - ago * dayLength)).slice(0, 10)
@@ -251,18 +251,18 @@ function comparable({ notebookResources, ...limits }: Input): Input {
 }
 
 /** Merges the changes of each folder entry by field: adding subfolders doesn't restore a removed right to write. */
-function mergeResourceChanges(sent: Input, now: readonly TokenNotebookResource[]): Input {
+function mergeResourceChanges(sent: Input, stored: readonly TokenNotebookResource[]): Input {
   const base = sent.base === undefined ? {} : inputOf(sent.base)
   if (base.notebookResources === undefined || sent.notebookResources === undefined) return sent
   const baseEntries = new Map(listOf(base, 'notebookResources').map((entry) => [entry.notebookId, entry]))
-  const storedEntries = new Map<unknown, TokenNotebookResource>(now.map((entry) => [entry.notebookId, entry]))
+  const storedEntries = new Map<unknown, TokenNotebookResource>(stored.map((entry) => [entry.notebookId, entry]))
   const notebookResources = listOf(sent, 'notebookResources').map((entry) => {
     const [baseEntry, current] = [baseEntries.get(entry.notebookId), storedEntries.get(entry.notebookId)]
     if (!current) return entry
     if (baseEntry) return { ...current, ...mergeChange({ ...entry, base: baseEntry }) }
     // Both have added the folder.
     const base = { permission: null, includeDescendants: null }
-    refuseAccessConflict(entry, { base, current: current, fields: [['permission', 'includeDescendants']] })
+    refuseAccessConflict(entry, { base, current, fields: [['permission', 'includeDescendants']] })
     return entry
   })
   return { ...sent, notebookResources }

@@ -10,7 +10,7 @@ import {
   trashBranch,
   updateNotebook,
 } from '../notes/folders'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { type ContentEncoding, createSpaceListing } from '../notes/spaceListing'
 import { moveNode, notebookKey, splitNodeKey } from '../notes/tree'
@@ -26,7 +26,7 @@ const unlockSeconds = 12 * 60 * 60
 
 export const treeRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime, secrets } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const { access, node: requireNode } = library
   const listing = createSpaceListing(library)
   const unlockThrottle = createThrottle(10, 10 * 60)
@@ -44,7 +44,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const note = node.table === 'notes' ? findNote(db, node.id) : undefined
     if (note) library.publishListItem(user, note)
     const changed = note ?? findNotebook(db, node.id)
-    if (changed) realtime.publishNotesImported(changed, 'tree-changed')
+    if (changed) realtime.publishTreeChanged(changed, 'tree-changed')
   }
 
   interface TreeQuery extends SpaceQuery {
@@ -151,7 +151,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       ? transaction(promote)
       : await trashBranch(services, user, library.requireDeletableBranch(user, node))
     realtime.publishNotesTrashed(node, trashedNoteIds, user)
-    realtime.publishNotesImported(node, 'tree-changed')
+    realtime.publishTreeChanged(node, 'tree-changed')
     return { success: true, trashedNoteIds }
   })
 
@@ -163,13 +163,13 @@ export const treeRoutes: RouteFamily = (app, services) => {
     createError = wrongPassword,
   ): Promise<void> {
     if (!folder.passwordHash) return
-    const attempt = `${user.id} ${folder.id}`
-    unlockThrottle.attempt(attempt)
+    const key = `${user.id} ${folder.id}`
+    unlockThrottle.attempt(key)
     if (!(await isResourcePasswordCorrect(password ?? '', folder.passwordHash, user.id))) throw createError()
-    unlockThrottle.recordSuccess(attempt)
+    unlockThrottle.recordSuccess(key)
   }
 
-  app.post<IdParams>('/knowledge-tree/nodes/:id/unlock', { config: { runsAgain: true } }, async (request) => {
+  app.post<IdParams>('/knowledge-tree/nodes/:id/unlock', { config: { skipsIdempotency: true } }, async (request) => {
     const user = auth.requireUser(request)
     const node = splitNodeKey(request.params.id)
     const folder = access.require(user, 'read', node?.table === 'notebooks' ? findNotebook(db, node.id) : undefined)

@@ -108,7 +108,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     return user
   })
 
-  app.post<IdParams>('/users/:id/reset-password', { config: { runsAgain: true } }, async (request) => {
+  app.post<IdParams>('/users/:id/reset-password', { config: { skipsIdempotency: true } }, async (request) => {
     const administrator = auth.requireSudoAdmin(request)
     const { id } = requireUser(request.params.id)
     const passwordHash = await hashPassword(checkedPassword(untrimmedText(inputOf(request.body), 'newPassword')))
@@ -149,7 +149,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     const receiver = request.query.transferTo || undefined
     if (id === administrator.id) throw ownAccountError()
     const { affectedIds, workspaces } = transaction(() => {
-      if (receiver) refuseReceiver(id, receiver)
+      if (receiver) checkReceiver(id, receiver)
       else refuseSharedWorkspaces(id)
       // Saves open shared documents first, so that files just added to notes of others aren't deleted.
       documents.flush()
@@ -157,7 +157,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
       invitationLimits.endKnownInvitations(id)
       deleteAccount(db, id, receiver)
-      return { affectedIds: affectedIds, workspaces: workspaces as string[] }
+      return { affectedIds, workspaces: workspaces as string[] }
     })
     realtime.dropEndedSessions()
     for (const user of new Set([...affectedIds, ...(receiver ? [receiver] : [])])) realtime.publishRightsChanged(user)
@@ -166,7 +166,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     return { success: true, transferred: receiver !== undefined }
   })
 
-  function refuseReceiver(id: string, receiver: string): void {
+  function checkReceiver(id: string, receiver: string): void {
     const user = receiver === id ? undefined : auth.userRow(receiver)
     if (!user || user.isDisabled) {
       throw invalid('Please choose another active user.', '请选择另一位可用的用户', 'RECEIVER_INVALID')

@@ -2,7 +2,7 @@ import type { NoteVersion, NoteVersionPage } from '@/api/routes/sharing'
 import { createAttachments } from '../files/attachments'
 import { inheritedFilesFrom } from '../files/fileUses'
 import { HttpError, localizerFor, notFound } from '../httpError'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { saveText } from '../notes/notes'
 import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
 import { amountOf, countOf } from '../requests/input'
@@ -17,7 +17,7 @@ const maxPageSize = 100
 /** Older versions of notes. They need the right to write, because readers shouldn't see deleted text. */
 export const versionRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
-  const library = createLibrary(services)
+  const library = createNodeLibrary(services)
   const attachments = createAttachments(services)
 
   app.get<IdParams & { Querystring: { limit?: string; offset?: string } }>(

@@ -181,7 +181,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return userId === user.id ? { knownCodes: 0, knownLinks: 0 } : invitationLimits.countKnownInvitations(userId, id)
   })
 
-  app.post<IdParams>('/workspaces/:id/leave', { config: { removes: true } }, (request) => {
+  app.post<IdParams>('/workspaces/:id/leave', { config: { invalidatesResponses: true } }, (request) => {
     const user = auth.requireSession(request)
     requireMember(user, request.params.id, 'read')
     leave(request.params.id, user.id)
@@ -235,7 +235,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       if (invite && access.membersOf(invite.workspaceId).includes(user.id)) {
         return { alreadyMember: true, workspaceId: invite.workspaceId }
       }
-      if (!invite || isUsedUp(invite)) throw unknownInvite()
+      if (!invite || hasEnded(invite)) throw unknownInvite()
       const role = roleAfterJoining(user.id, invite)
       db.prepare('UPDATE workspace_invites SET useCount = useCount + 1 WHERE id = ?').run(invite.id)
       addMember(invite.workspaceId, user.id, role)
@@ -341,7 +341,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   }
 }
 
-function isUsedUp({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
+function hasEnded({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
   return (maxUses > 0 && useCount >= maxUses) || (!!expiresAt && expiresAt <= serverTimestamp())
 }
 

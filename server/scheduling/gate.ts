@@ -18,7 +18,7 @@ export function createGate(): Gate {
 }
 
 /** Refuses requests with 503 while the gate is closed. Clients keep their changes and send them later. */
-export function refuseWhileClosed(gate: Gate, scope: FastifyInstance): void {
+export function refuseWhileRestoring(gate: Gate, scope: FastifyInstance): void {
   scope.addHook('onRequest', async (request) => {
     // The client that started the restore still gets its result.
     if (gate.isOpen || request.routeOptions.url?.startsWith('/api/jobs/')) return

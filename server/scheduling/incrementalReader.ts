@@ -1,10 +1,10 @@
 /** Runs a piece of work when the scheduler lets this client continue. */
-export type RunInTimeSlice = <T>(piece: () => T) => Promise<T>
+export type RunTask = <T>(piece: () => T) => Promise<T>
 
 export interface IncrementalReader<T> {
   (text: string): T
   /** Reads the text ahead of time. Resolves with the function that drops the result. */
-  readAhead(text: string, runTask: RunInTimeSlice): Promise<() => void>
+  readAhead(text: string, runTask: RunTask): Promise<() => void>
 }
 
 /** Long texts must not be parsed in transactions. After `readAhead`, a call within one returns the finished result. */
@@ -21,7 +21,7 @@ export function createIncrementalReader<T>(read: (text: string) => Generator<und
     }
   }
 
-  async function readAhead(text: string, runTask: RunInTimeSlice): Promise<() => void> {
+  async function readAhead(text: string, runTask: RunTask): Promise<() => void> {
     const steps = read(text)
     for (;;) {
       const step = await runTask(() => steps.next())

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { HttpError } from '../httpError'
 
-interface Account {
+interface Client {
   /** Milliseconds of CPU time used recently. Decreases while the client is idle. */
   cpuTime: number
   /** Average duration of the client's recent tasks, in milliseconds. Short ones go first. */
@@ -30,7 +30,7 @@ const requestCost = 1
 const idleTimeout = 2000
 export const maxWaiting = 1000
 const portionSize = 100
-/** Characters or bytes of one portion, if `weigh` is given. */
+/** Characters or bytes of one portion, if `loadOf` is given. */
 const portionWeight = 4 * 2 ** 20
 /** Bytes. Smaller bodies and responses aren't tracked. */
 export const maxUntrackedSize = 64 * 2 ** 10
@@ -40,66 +40,66 @@ export const currentClient = new AsyncLocalStorage<string>()
 
 /** Clients that have used much CPU time pause between their tasks, so that others never wait for more than one. */
 export function createScheduler() {
-  const accounts = new Map<string, Account>()
+  const clients = new Map<string, Client>()
   /** Clients whose next task may run now. */
-  const ready = new Set<Account>()
+  const ready = new Set<Client>()
   let isScheduled = false
   /** Milliseconds of work in this iteration of the event loop. */
   let iterationWork = 0
   let hasNewConnection = false
   let pausedSince: number | null = null
 
-  function getAccount(key: string): Account {
-    const existing = accounts.get(key)
+  function getClient(key: string): Client {
+    const existing = clients.get(key)
     if (existing) return existing
-    if (accounts.size >= 1000) deleteIdleAccounts()
-    const account = { cpuTime: 0, averageDuration: defaultDuration, updatedAt: performance.now(), waiting: [] }
-    accounts.set(key, account)
-    return account
+    if (clients.size >= 1000) dropIdleClients()
+    const client = { cpuTime: 0, averageDuration: defaultDuration, updatedAt: performance.now(), waiting: [] }
+    clients.set(key, client)
+    return client
   }
 
-  function deleteIdleAccounts(): void {
+  function dropIdleClients(): void {
     const since = performance.now() - idleTimeout
-    for (const [key, { updatedAt, cpuTime, waiting }] of accounts) {
-      if (updatedAt < since - cpuTime / recoveryRate && waiting.length === 0) accounts.delete(key)
+    for (const [key, { updatedAt, cpuTime, waiting }] of clients) {
+      if (updatedAt < since - cpuTime / recoveryRate && waiting.length === 0) clients.delete(key)
     }
   }
 
-  function updateUsage(account: Account): void {
+  function updateUsage(client: Client): void {
     const now = performance.now()
-    account.cpuTime = Math.max(0, account.cpuTime - (now - account.updatedAt) * recoveryRate)
-    account.updatedAt = now
+    client.cpuTime = Math.max(0, client.cpuTime - (now - client.updatedAt) * recoveryRate)
+    client.updatedAt = now
   }
 
-  function runNow(account: Account, task: () => void): void {
+  function runNow(client: Client, task: () => void): void {
     const startedAt = performance.now()
     try {
       task()
     } finally {
-      account.updatedAt = performance.now()
-      account.cpuTime += account.updatedAt - startedAt
-      account.averageDuration = (account.averageDuration + account.updatedAt - startedAt) / 2
+      client.updatedAt = performance.now()
+      client.cpuTime += client.updatedAt - startedAt
+      client.averageDuration = (client.averageDuration + client.updatedAt - startedAt) / 2
       if (iterationWork === 0) setImmediate(() => (iterationWork = 0))
-      iterationWork += account.updatedAt - startedAt
+      iterationWork += client.updatedAt - startedAt
     }
   }
 
-  function hasActiveOthers(account: Account): boolean {
+  function hasActiveOthers(client: Client): boolean {
     const since = performance.now() - idleTimeout
-    for (const other of accounts.values()) if (other !== account && other.updatedAt > since) return true
+    for (const other of clients.values()) if (other !== client && other.updatedAt > since) return true
     return false
   }
 
   /** Runs `task` now, or queues it and returns false. Tasks of one client keep their order. */
   function runOrQueue(key: string, task: () => void): boolean {
-    const account = getAccount(key)
-    updateUsage(account)
-    if (account.waiting.length === 0 && account.cpuTime <= maxCpuTime && iterationWork < maxWorkPerIteration) {
-      runNow(account, task)
+    const client = getClient(key)
+    updateUsage(client)
+    if (client.waiting.length === 0 && client.cpuTime <= maxCpuTime && iterationWork < maxWorkPerIteration) {
+      runNow(client, task)
       return true
     }
-    account.waiting.push(task)
-    schedule(account)
+    client.waiting.push(task)
+    schedule(client)
     return false
   }
 
@@ -116,7 +116,7 @@ export function createScheduler() {
     })
   }
 
-  /** Processes a list in portions, each as a task. `weigh`: the length of an item, where texts are read. */
+  /** Processes a list in portions, each as a task. `loadOf`: the length of an item, where texts are read. */
   async function runInPortions<T>(
     key: string,
     items: readonly T[],
@@ -138,20 +138,20 @@ export function createScheduler() {
   }
 
   /** Queues the next task of running work before all other tasks of the client. */
-  function runNext(account: Account, task: () => void): void {
-    account.waiting.unshift(task)
-    schedule(account)
+  function runNext(client: Client, task: () => void): void {
+    client.waiting.unshift(task)
+    schedule(client)
   }
 
-  function schedule(account: Account): void {
-    if (account.timer || ready.has(account) || account.waiting.length === 0) return
+  function schedule(client: Client): void {
+    if (client.timer || ready.has(client) || client.waiting.length === 0) return
     function markReady(): void {
-      account.timer = undefined
-      ready.add(account)
+      client.timer = undefined
+      ready.add(client)
       scheduleIteration()
     }
-    const delay = hasActiveOthers(account) ? Math.min(maxDelay, (account.cpuTime - maxCpuTime) / recoveryRate) : 0
-    if (delay > 0) account.timer = setTimeout(markReady, delay)
+    const delay = hasActiveOthers(client) ? Math.min(maxDelay, (client.cpuTime - maxCpuTime) / recoveryRate) : 0
+    if (delay > 0) client.timer = setTimeout(markReady, delay)
     else markReady()
   }
 
@@ -168,20 +168,20 @@ export function createScheduler() {
 
   /** Runs the next task of the client with the least recent CPU time and the shortest tasks. */
   function runBestTask(): void {
-    let account: Account | undefined
-    const weigh = ({ cpuTime, averageDuration }: Account) => cpuTime + averageDuration
-    for (const one of ready) if (!account || weigh(one) < weigh(account)) account = one
-    if (!account) return
-    ready.delete(account)
-    updateUsage(account)
+    let client: Client | undefined
+    const loadOf = ({ cpuTime, averageDuration }: Client) => cpuTime + averageDuration
+    for (const one of ready) if (!client || loadOf(one) < loadOf(client)) client = one
+    if (!client) return
+    ready.delete(client)
+    updateUsage(client)
     try {
-      const task = account.waiting.shift()
-      if (task) runNow(account, task)
+      const task = client.waiting.shift()
+      if (task) runNow(client, task)
     } catch (error) {
       // An uncaught error would end the process.
       console.error('Work has failed in its turn:', error)
     }
-    schedule(account)
+    schedule(client)
   }
 
   /**
@@ -202,23 +202,23 @@ export function createScheduler() {
       hasNewConnection = true
     })
     app.addHook('onRequest', async (request) => {
-      const account = getAccount(keyOf(request))
-      account.cpuTime += requestCost
-      if (account.waiting.length >= maxWaiting) throw tooManyRequests()
+      const client = getClient(keyOf(request))
+      client.cpuTime += requestCost
+      if (client.waiting.length >= maxWaiting) throw tooManyRequests()
     })
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
       const handle = () => currentClient.run(key, done)
       // Requests with a JSON body were queued for its parsing already. Large ones go before the client's other tasks.
       if (!isJson(request) || request.body === undefined) runOrQueue(key, handle)
-      else if (sizeOf(request) > maxUntrackedSize) runNext(getAccount(key), handle)
-      else runNow(getAccount(key), handle)
+      else if (sizeOf(request) > maxUntrackedSize) runNext(getClient(key), handle)
+      else runNow(getClient(key), handle)
     })
     // The response to a large request is often as large, and takes as long to serialize.
     app.addHook('preSerialization', (request, _, payload, done) => {
       const key = keyOf(request)
       const serialize = () => currentClient.run(key, () => done(null, payload))
-      if (isJson(request) && sizeOf(request) > maxUntrackedSize) runNext(getAccount(key), serialize)
+      if (isJson(request) && sizeOf(request) > maxUntrackedSize) runNext(getClient(key), serialize)
       else serialize()
     })
   }

@@ -41,7 +41,7 @@ export function taskFields(...more: string[]): string {
 /** Access to tasks with rights and validation, shared by all task routes. The route provides the transaction. */
 export function createTaskStore(services: Services) {
   const { db, access: allAccess } = services
-  const access = allAccess.forModule('tasks')
+  const access = allAccess.forFeature('tasks')
   const findRow = db.prepare('SELECT * FROM tasks WHERE id = ?')
   const findTask = db.prepare(`SELECT ${taskFields()} FROM tasks WHERE id = ?`)
   const findTasks = db.prepare(
@@ -110,7 +110,7 @@ export function createTaskStore(services: Services) {
   }
 
   /** Validates the sent fields. Omitted ones are omitted in the result. */
-  function readChange(user: Principal, space: Space, input: Input, self?: string): Partial<StoredTask> {
+  function readChange(user: Principal, space: Space, input: Input, taskId?: string): Partial<StoredTask> {
     const change: Partial<StoredTask> = {}
     const title = textOf(input, 'title', anyLength)
     if (title !== undefined) {
@@ -125,7 +125,7 @@ export function createTaskStore(services: Services) {
     for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
     if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null
     if (change.dueAt && !change.dueDate) change.dueDate = taskDatePart(change.dueAt)
-    if ('parentId' in input) change.parentId = parentOf(space, idOf(input, 'parentId'), self)
+    if ('parentId' in input) change.parentId = parentOf(space, idOf(input, 'parentId'), taskId)
     if ('projectId' in input) {
       const projectId = idOf(input, 'projectId') ?? null
       if (projectId && !isInSpace('task_projects', projectId, space)) throw otherSpaceError()
@@ -143,11 +143,11 @@ export function createTaskStore(services: Services) {
     return change
   }
 
-  function parentOf(space: Space, parentId: string | undefined, self: string | undefined): string | null {
+  function parentOf(space: Space, parentId: string | undefined, taskId: string | undefined): string | null {
     if (!parentId) return null
     const parent = findRow.get(parentId) as StoredTask | undefined
     if (!parent || !isSameSpace(parent, space)) throw otherSpaceError()
-    if (self && findAncestor.get({ task: parentId, self })) {
+    if (taskId && findAncestor.get({ task: parentId, self: taskId })) {
       throw invalid('A task cannot be its own subtask.', '任务不能成为自己的子任务', 'TASK_CYCLE')
     }
     return parentId

@@ -1,5 +1,5 @@
 import { HttpError } from '../httpError'
-import { spaceFilter, spaceValue } from '../notes/tree'
+import { spaceFilter, spaceIdOf } from '../notes/tree'
 import type { Database, Space } from '../types'
 
 /** Maximum bytes of text per space and kind, because lists contain the complete texts. */
@@ -44,7 +44,7 @@ export function hasTextQuota(
     db
       .prepare(sizeQueries[kind](spaceFilter(space)))
       .pluck()
-      .get(spaceValue(space)),
+      .get(spaceIdOf(space)),
   )
   return usedBytes + length - before <= maxTextPerSpace
 }

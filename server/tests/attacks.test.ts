@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Notebook } from '@/api/records'
 import { openDatabase } from '../data/db'
-import { isNetwork, networkOf } from '../network/visitors'
+import { isIpRange, networkOf } from '../network/clientOrigin'
 import { startTestServer, type TestServer } from './testServer'
 
 let server: TestServer
@@ -59,7 +59,7 @@ it.each([
   ['10.0.0.0/8/8', false],
   ['proxy', false],
   ['', false],
-])('"%s" names a proxy: %s', (text, isRight) => expect(isNetwork(text)).toBe(isRight))
+])('"%s" names a proxy: %s', (text, isRight) => expect(isIpRange(text)).toBe(isRight))
 
 it('creates accounts for the apps, but not for foreign web pages', async () => {
   const electron = { 'User-Agent': 'Mozilla/5.0 Chrome/130.0 Electron/33.0 Safari/537.36' }

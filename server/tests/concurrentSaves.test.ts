@@ -56,7 +56,7 @@ it('lists every route that changes data', () => {
 describe.each(forms)('%s', (route, { clientFunction, setUp }) => {
   it.each(['mine', 'theirs'] as const)(`keeps both changes of ${clientFunction}, first saved: %s`, async (first) => {
     const form = await setUp({ ...people, server })
-    const visitor = form.visitor ?? people.ann
+    const visitor = form.client ?? people.ann
     for (const whose of first === 'mine' ? (['mine', 'theirs'] as const) : (['theirs', 'mine'] as const)) {
       const method = route.split(' ')[0]
       const answer = await visitor.ask(form.path, { method, body: { ...form[whose], base: form.base } })

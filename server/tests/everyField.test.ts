@@ -78,9 +78,9 @@ vi.mock('../rights/auth', async (load) => {
     ...auth,
     createAuth: (...given: Parameters<typeof auth.createAuth>) => {
       const made = auth.createAuth(...given)
-      const admit: typeof made.admit = (request) => {
+      const admit: typeof made.authenticate = (request) => {
         request.query = asked.noted(request.query, '?')
-        return made.admit(request)
+        return made.authenticate(request)
       }
       return { ...made, admit }
     },

@@ -46,9 +46,9 @@ afterAll(async () => {
   await server.close()
 })
 
-async function ask({ visitor = people.ann, path, headers }: PostCase, key: string, body: object): Promise<string> {
+async function ask({ client = people.ann, path, headers }: PostCase, key: string, body: object): Promise<string> {
   const isForm = body instanceof FormData
-  const answer = await visitor.fetch(`/api${path}`, {
+  const answer = await client.fetch(`/api${path}`, {
     method: 'POST',
     headers: { 'X-Request-Key': key, ...(!isForm && { 'Content-Type': 'application/json' }), ...headers },
     body: isForm ? body : JSON.stringify(body),
@@ -59,10 +59,10 @@ async function ask({ visitor = people.ann, path, headers }: PostCase, key: strin
 }
 
 /** For work that goes on after its answer. */
-async function waitForEnd({ visitor = people.ann }: PostCase, answer: string): Promise<void> {
+async function waitForEnd({ client = people.ann }: PostCase, answer: string): Promise<void> {
   const { job } = JSON.parse(answer) as { job?: { id: string } }
   if (!job) return
-  await vi.waitFor(async () => expect((await visitor.ask(`/jobs/${job.id}`)).body.job).toBeUndefined(), 30_000)
+  await vi.waitFor(async () => expect((await client.ask(`/jobs/${job.id}`)).body.job).toBeUndefined(), 30_000)
 }
 
 const countOf = (place: string) => db.prepare(`SELECT COUNT(*) FROM ${place}`).pluck().get() as number

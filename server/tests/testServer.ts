@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { WebSocket } from 'ws'
 import type { RealtimeMessages } from '@/api/realtime'
-import { startServer } from '../restartable'
 import { defaultAdminPassword } from '../services'
+import { startServer } from '../startServer'
 import type { Settings } from '../types'
 
 interface Answer<T> {

@@ -98,7 +98,7 @@ export function AiAssistPanel({
   position,
 }: AiAssistPanelProps) {
   const { t } = useTranslation()
-  const [isWriting, setWriting] = useState(false)
+  const [isCustomOpen, setCustomOpen] = useState(false)
   const [lastRun, setLastRun] = useState<{
     action: AssistAction
     instruction?: string
@@ -112,13 +112,13 @@ export function AiAssistPanel({
 
   const run = async (action: AssistAction, instruction?: string, clearDraft?: () => void) => {
     setLastRun({ action, instruction, clear: clearDraft })
-    setWriting(false)
+    setCustomOpen(false)
     if (await assistant.run(action, instruction)) clearDraft?.()
   }
 
   const startOver = () => {
     setLastRun(null)
-    setWriting(false)
+    setCustomOpen(false)
     assistant.reset()
   }
 
@@ -136,7 +136,7 @@ export function AiAssistPanel({
       position={position}
       title={label ? `${t('ai.assistant')} · ${t(label)}` : t('ai.assistant')}
     >
-      {isStart && !isWriting && (
+      {isStart && !isCustomOpen && (
         <section className="px-3.5 pb-2.5">
           <h3 className="ui-caption">{t(selectedText ? 'ai.selectedText' : 'aiAssist.note')}</h3>
           <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">
@@ -149,7 +149,7 @@ export function AiAssistPanel({
           {t(context.isComplete ? `aiAnswer.${context.source}` : `aiAnswer.${context.source}Part`)}
         </p>
       )}
-      {isStart && !isWriting && (
+      {isStart && !isCustomOpen && (
         <>
           <div className="grid grid-cols-2 gap-x-1 border-line border-t p-1.5">
             {assistActions.map(({ id, labelKey, icon: Icon }) => (
@@ -160,17 +160,17 @@ export function AiAssistPanel({
             ))}
           </div>
           <div className="border-line border-t p-1.5">
-            <button type="button" onClick={() => setWriting(true)} className="ui-menu-item pointer-coarse:min-h-11">
+            <button type="button" onClick={() => setCustomOpen(true)} className="ui-menu-item pointer-coarse:min-h-11">
               <PencilLine className="text-tertiary" />
               {t('ai.customAction')}
             </button>
           </div>
         </>
       )}
-      {isStart && isWriting && (
+      {isStart && isCustomOpen && (
         <CustomInstruction
           onSend={(instruction, clearDraft) => void run('custom', instruction, clearDraft)}
-          onCancel={() => setWriting(false)}
+          onCancel={() => setCustomOpen(false)}
           keepPanelOpenDuring={(showDialog) => frame.current?.keepOpenDuring(showDialog) ?? showDialog()}
         />
       )}

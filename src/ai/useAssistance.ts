@@ -25,8 +25,8 @@ export function useAssistance(source: AssistSource) {
     signal: AbortSignal,
     onPiece: (piece: string) => void,
   ) => {
-    for (const size of tokenLimits) {
-      const context = selectAssistContext(action, source, size)
+    for (const maxTokens of tokenLimits) {
+      const context = selectAssistContext(action, source, maxTokens)
       const selected = context.source === 'selection' ? context.text : ''
       if (!context.text.trim() && action !== 'custom') throw new Error(getNoTextMessage())
       setUsedContext(context)
@@ -38,7 +38,7 @@ export function useAssistance(source: AssistSource) {
         return
       } catch (error) {
         const isTooLong = codeOf(error) === 'AI_TEXT_TOO_LONG'
-        if (!isTooLong || signal.aborted || size === tokenLimits.at(-1)) throw error
+        if (!isTooLong || signal.aborted || maxTokens === tokenLimits.at(-1)) throw error
       }
     }
   }

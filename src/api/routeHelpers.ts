@@ -7,7 +7,7 @@ import { isQueuedResponse } from './offlineWrites'
 import type { Note } from './records'
 import { apiErrorFrom, apiRequest } from './request'
 import { getBaseUrl } from './serverAddress'
-import { apiServices, type OnLateResponse } from './services'
+import { apiServices, type OnSlowResponse } from './services'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 import { shareSessionHeaders } from './shareSession'
 import type { JsonCall, UpdateBody } from './updateBody'
@@ -98,7 +98,7 @@ export const postEachTime = <T>(path: string, body?: object, sudoToken?: string)
 export function readNetworkFirst<T>(
   network: () => Promise<T>,
   local: () => Promise<T>,
-  onSlowResponse?: OnLateResponse<T>,
+  onSlowResponse?: OnSlowResponse<T>,
 ): Promise<T> {
   return apiServices().readWithOfflineFallback?.(network, local, { onSlowResponse }) ?? network()
 }

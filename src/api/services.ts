@@ -34,10 +34,10 @@ export interface OfflineReadHooks<T> {
   onOnline?(answer: T): void
   onFallback?(answer: T): void
   /** Called with the pending response when the local copy is returned because the server is slow. */
-  onSlowResponse?: OnLateResponse<T>
+  onSlowResponse?: OnSlowResponse<T>
 }
 
-export type OnLateResponse<T> = (response: Promise<T>) => void
+export type OnSlowResponse<T> = (response: Promise<T>) => void
 
 /** Functions of higher layers, all optional: without an offline store, writes can fail, and reads ask the server. */
 export interface ApiServices {

@@ -19,8 +19,8 @@ interface SearchOptions {
   signal?: AbortSignal
 }
 
-/** Each call, even with an empty query, aborts the previous one. If the request fails, `plainSearch` is used. */
-export function createSupersedingSearch(plainSearch: (query: string) => Promise<SearchHit[]>) {
+/** Each call, even with an empty query, aborts the previous one. If the request fails, `fallbackSearch` is used. */
+export function createSupersedingSearch(fallbackSearch: (query: string) => Promise<SearchHit[]>) {
   const startRequest = trackLatestRequest()
   let cancelPending = () => {}
 
@@ -35,7 +35,7 @@ export function createSupersedingSearch(plainSearch: (query: string) => Promise<
       return await requestJson<SearchHit[]>(path, { signal: controller.signal })
     } catch (error) {
       if (nameOf(error) === 'AbortError') throw error
-      const hits = await plainSearch(query)
+      const hits = await fallbackSearch(query)
       if (controller.signal.aborted) throw superseded()
       return hits
     } finally {

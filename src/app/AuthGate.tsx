@@ -14,7 +14,7 @@ import { NamedSection } from '@/ui/NamedSection'
 import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
-import { followSignIn, isClientMode, type SignIn, type SignInState } from './signIn'
+import { followSignIn, isClientMode, type SignInState, type SignInTracker } from './signIn'
 
 /** Lazy, since signed-in users don't need it. */
 const LoginPage = lazyComponent(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
@@ -32,7 +32,7 @@ const QuickLoginEnrollPrompt = lazyComponent(
 /** Shows the application to signed-in users, and the login page to all others. */
 export function AuthGate() {
   const [{ isSignedIn, user }, setSignInState] = useState<SignInState>({ isSignedIn: null, user: null })
-  const signIn = useRef<SignIn>(null)
+  const signIn = useRef<SignInTracker>(null)
   // Only the Android app has quick login. It isn't offered after a refused session: the sign-out has disabled it.
   const [canUnlock, setCanUnlock] = useState(() => isAndroidApp() && !getAuthToken())
   const [newSignIn, setNewSignIn] = useState(() => (isAndroidApp() ? takeNewSignIn() : null))

@@ -3,13 +3,13 @@ import type { User } from '@/api/records'
 import { announce } from '@/lib/events'
 import { readRedirect } from '@/shell/paths'
 import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCache'
-import { followSignIn, type SignIn, type SignInState } from './signIn'
+import { followSignIn, type SignInState, type SignInTracker } from './signIn'
 
 const tokenOf = (userId: string, hash = '') => `h.${btoa(JSON.stringify({ userId, username: userId }))}.${hash}`
 const user = (id: string) => ({ id, username: id }) as User
 
 let state: SignInState
-let signIn: SignIn | undefined
+let signIn: SignInTracker | undefined
 const page = { reload: vi.fn(), replace: vi.fn() }
 const server = vi.fn<typeof fetch>()
 

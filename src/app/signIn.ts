@@ -16,7 +16,7 @@ export interface SignInState {
   user: User | null
 }
 
-export interface SignIn {
+export interface SignInTracker {
   /** Call after the login page has stored the token. */
   accept(token: string, user: User): void
   /** Signs out and forgets the server. */
@@ -34,7 +34,7 @@ const verifyTimeout = 8000
 let loadedUserId: string | null = null
 
 /** Determines the signed-in user, and follows changes from this page, the server and other tabs. */
-export function followSignIn(onChange: (state: SignInState) => void, page: PageLocation = location): SignIn {
+export function followSignIn(onChange: (state: SignInState) => void, page: PageLocation = location): SignInTracker {
   let isActive = true
   let pageToken: string | null = null
 
@@ -64,7 +64,7 @@ export function followSignIn(onChange: (state: SignInState) => void, page: PageL
     const serverKey = authCacheServerKey(serverUrl)
     const cached = readCachedAuthUser(serverKey, token)
     if (cached) applySignIn(token, cached)
-    const result = await askServer(token)
+    const result = await verifyToken(token)
     // The response doesn't apply if the token was replaced meanwhile.
     if (!isActive || getAuthToken() !== token) return
     if (typeof result === 'object') {
@@ -164,7 +164,7 @@ function parseLocalAuth(response: unknown): { token: string; user: User } | null
   return typeof token === 'string' && token && user?.id ? { token, user } : null
 }
 
-async function askServer(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
+async function verifyToken(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
   try {
     const { ok, status, body } = await fetchSignedInUser(getBaseUrl(), { token, timeout: verifyTimeout })
     // No JSON: the response comes from a captive portal or proxy.

@@ -23,7 +23,7 @@ export function LanServerList(props: LanServerListProps) {
 
 function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
   const { t } = useTranslation()
-  const { servers, isAvailable, hasTimedOut, rescan } = useLanServers((first) => {
+  const { servers, isRunning, hasTimedOut, rescan } = useLanServers((first) => {
     if (currentHostIsEmpty) onSelect(lanServerToParts(first))
     return currentHostIsEmpty
   })
@@ -48,15 +48,15 @@ function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
       </button>
       {isOpen && (
         <div className="flex flex-col items-start gap-1.5 px-2.5 pb-2.5 text-tertiary">
-          {!isAvailable && <p>{t('lanServers.unavailable')}</p>}
-          {isAvailable && servers.length === 0 && hasTimedOut && <p>{t('lanServers.notFound')}</p>}
-          {isAvailable && servers.length === 0 && !hasTimedOut && (
+          {!isRunning && <p>{t('lanServers.unavailable')}</p>}
+          {isRunning && servers.length === 0 && hasTimedOut && <p>{t('lanServers.notFound')}</p>}
+          {isRunning && servers.length === 0 && !hasTimedOut && (
             <p role="status" className="flex items-center gap-2">
               <Spinner className="size-3.5" />
               {t('lanServers.scanning')}
             </p>
           )}
-          {isAvailable && servers.length > 0 && (
+          {isRunning && servers.length > 0 && (
             <ul className="-mx-1 self-stretch">
               {servers.map((server) => (
                 <li key={server.name || `${server.host}:${server.port}`}>
@@ -69,7 +69,7 @@ function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
               ))}
             </ul>
           )}
-          {isAvailable && (servers.length > 0 || hasTimedOut) && rescanLink}
+          {isRunning && (servers.length > 0 || hasTimedOut) && rescanLink}
         </div>
       )}
     </section>
@@ -111,7 +111,7 @@ function FoundServer({
 function useLanServers(selectFirst: (server: LanServerRecord) => boolean) {
   const [source] = useState(getLanDiscoverySource)
   const [servers, setServers] = useState<readonly LanServerRecord[]>([])
-  const [isAvailable, setAvailable] = useState(true)
+  const [isRunning, setRunning] = useState(true)
   const [hasTimedOut, setTimedOut] = useState(false)
   const [scanCount, setScanCount] = useState(0)
   const onFirstServer = useEffectEvent(selectFirst)
@@ -130,7 +130,7 @@ function useLanServers(selectFirst: (server: LanServerRecord) => boolean) {
       setTimedOut(false)
       if (!isPicked) isPicked = onFirstServer(first)
     })
-    void source.start().then(({ available }) => isCurrent && setAvailable(available))
+    void source.start().then(({ available }) => isCurrent && setRunning(available))
     const timer = setTimeout(() => setTimedOut(true), searchTimeout)
     return () => {
       isCurrent = false
@@ -140,5 +140,5 @@ function useLanServers(selectFirst: (server: LanServerRecord) => boolean) {
     }
   }, [source, scanCount])
 
-  return { servers, isAvailable, hasTimedOut, rescan: () => setScanCount((before) => before + 1) }
+  return { servers, isRunning, hasTimedOut, rescan: () => setScanCount((before) => before + 1) }
 }

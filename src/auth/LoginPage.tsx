@@ -50,7 +50,7 @@ export function LoginPage({
   const signIn = useSignIn({ isClientMode, server, form, setError, onLogin })
   const { allowRegistration, hasUsers } = useRegisterConfig(isClientMode, server.status)
   const { isRegistering, remembered } = form
-  const { secondFactor, isGatewayWaiting } = signIn
+  const { secondFactor, isWaitingForGateway } = signIn
 
   const subtitle = () => {
     if (secondFactor) return t('auth.twoFactor.prompt', { username: secondFactor.username })
@@ -59,7 +59,7 @@ export function LoginPage({
   }
 
   const submitLabel = () => {
-    if (isGatewayWaiting) return t('auth.ugreenAccess.authorizing')
+    if (isWaitingForGateway) return t('auth.ugreenAccess.authorizing')
     if (secondFactor) return t('auth.twoFactor.verifyButton')
     return t(isRegistering ? 'auth.registerButton' : 'auth.loginButton')
   }
@@ -111,7 +111,7 @@ export function LoginPage({
               />
             )}
             <ErrorLine text={error} />
-            {isGatewayWaiting && (
+            {isWaitingForGateway && (
               <p role="status" className="flex items-start gap-2 text-secondary text-sm">
                 <Spinner className="mt-0.5 size-3.5 shrink-0" />
                 {t('auth.ugreenAccess.waiting')}

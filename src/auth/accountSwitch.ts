@@ -58,7 +58,7 @@ async function signInAgain(account: AccountToSwitchTo, message?: string): Promis
   // Before the request, since a second-factor challenge would cover the page.
   if (!(await saveBeforeLeaving())) return { status: 'stayed' }
   const remembered = await loadRememberedCredentials()
-  if (!hasPasswordFor(remembered, account)) return requireSignIn(account, message)
+  if (!hasPasswordFor(remembered, account)) return showLoginPage(account, message)
   const { username } = account
   const credentials = { username, password: remembered.password, deviceId: getDeviceId() }
   const answer = await answerOrError(sendPassword(account.serverUrl, credentials))
@@ -68,7 +68,7 @@ async function signInAgain(account: AccountToSwitchTo, message?: string): Promis
   const isRetryable = !answer.ok && status !== 401 && classifyFailure({ status }) !== 'rejected'
   if (isRetryable) return { status: 'network_error', message: body.error || `HTTP ${status}` }
   const { token, user } = body
-  if (!answer.ok || !token || !user?.id || !user.username) return requireSignIn(account, body.error || message)
+  if (!answer.ok || !token || !user?.id || !user.username) return showLoginPage(account, body.error || message)
   return finishSwitch(account, token, user)
 }
 
@@ -81,7 +81,7 @@ async function finishSwitch({ serverUrl }: AccountToSwitchTo, token: string, use
   return { status: 'switched', token, user }
 }
 
-async function requireSignIn(account: AccountToSwitchTo, message?: string): Promise<AccountSwitchResult> {
+async function showLoginPage(account: AccountToSwitchTo, message?: string): Promise<AccountSwitchResult> {
   await markAccountHistoryReauth(account.id)
   const { id, serverUrl, username } = account
   try {

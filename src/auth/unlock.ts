@@ -50,7 +50,7 @@ async function signInWith({ token, serverUrl }: QuickLogin, signal: AbortSignal)
   const server = serverUrl || getServerUrl()
   let answer: SignInAnswer
   try {
-    const call = { token, timeout: responseTimeout, cache: 'no-store', signal: signal } as const
+    const call = { token, timeout: responseTimeout, cache: 'no-store', signal } as const
     answer = await fetchSignedInUser(`${server}/api`, call)
   } catch (error) {
     return failure(isAbort(error) ? 'noAnswer' : 'noNetwork')

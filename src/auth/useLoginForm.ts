@@ -19,7 +19,7 @@ const loginFields = ['username', 'password'] as const
 const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
 
 /** State of the login and registration form, filled with remembered credentials. */
-export function useLoginForm(canChooseServer: boolean, server: LoginServer, setError: (text: string) => void) {
+export function useLoginForm(isClientMode: boolean, server: LoginServer, setError: (text: string) => void) {
   const id = useId()
   const [mode, setMode] = useState<Mode>('login')
   const [values, setValues] = useState(emptyForm)
@@ -41,7 +41,7 @@ export function useLoginForm(canChooseServer: boolean, server: LoginServer, setE
     setError(message)
   }
 
-  const remembered = useRememberedLogin(canChooseServer, {
+  const remembered = useRememberedLogin(isClientMode, {
     onAccount: askForPassword,
     onLogin: (last) => {
       if (hasTyped.current) return
@@ -58,7 +58,7 @@ export function useLoginForm(canChooseServer: boolean, server: LoginServer, setE
   const isIncomplete =
     !values.username.trim() ||
     !values.password ||
-    (canChooseServer && !server.parts.host) ||
+    (isClientMode && !server.parts.host) ||
     (isRegistering && !values.confirmation)
 
   return {

@@ -115,7 +115,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
     formElement,
     submit,
     isBusy,
-    isGatewayWaiting: gateway.isWaiting,
+    isWaitingForGateway: gateway.isWaiting,
     secondFactor,
     code,
     setCode,

@@ -99,10 +99,10 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
       position = endOfBackticks(prose, position)
       const length = position - opening
       if (length === 0 || (lastOfLength.get(length) ?? 0) < position) continue
-      for (let closing = 0; closing !== length; ) {
+      for (let runLength = 0; runLength !== length; ) {
         const next = prose.indexOf('`', position)
         position = endOfBackticks(prose, next)
-        closing = position - next
+        runLength = position - next
       }
       ranges.push({ from: from + opening, to: from + position, kind: 'span' })
     }

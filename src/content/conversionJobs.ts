@@ -15,7 +15,7 @@ export interface LossJob {
 
 /** Requests the positions of all image URLs in this Markdown text. */
 export interface PictureJob {
-  shownIn: string
+  markdown: string
 }
 
 export type ContentJob = ConversionJob | LossJob | PictureJob

@@ -1,9 +1,9 @@
 import type { BlockLayout, ConversionLoss, StoredContent } from './conversionJobs'
 import { detectFormat, type RichTextNode } from './formats'
+import { escapeForeignTags } from './htmlTags'
 import { isLetteredListType } from './listLetters'
 import { cleanUrl, parseNoteMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, isAutoTitleRel } from './noteLink'
-import { escapeForeignTags } from './noteTags'
 import { parseInertHtml } from './richTextHtml'
 import { videoLinkLabel } from './schema/video'
 
@@ -32,9 +32,9 @@ export function findConversionLoss(before: StoredContent, after: StoredContent):
 
 /** Words that occur less often than before. The second comparison ignores spaces, since formatting may split a word. */
 function findLostWords(before: string, after: string): string[] {
-  const words = countWords(before)
+  const counts = countWords(before)
   const remainingCounts = countWords(after)
-  const rarerWords = [...words.keys()].filter((word) => (remainingCounts.get(word) ?? 0) < (words.get(word) ?? 0))
+  const rarerWords = [...counts.keys()].filter((word) => (remainingCounts.get(word) ?? 0) < (counts.get(word) ?? 0))
   if (rarerWords.length === 0) return []
   const [lettersBefore, lettersAfter] = [before, after].map((text) => (text.match(wordPattern) ?? []).join('')) as [
     string,
@@ -74,7 +74,7 @@ function readContents({ content, contentFormat }: StoredContent): Contents {
   return contents
 }
 
-const words = (...values: unknown[]) => ` ${values.filter((value) => typeof value === 'string').join(' ')} `
+const joinText = (...values: unknown[]) => ` ${values.filter((value) => typeof value === 'string').join(' ')} `
 
 function readRichText({ type, text, marks, attrs, content }: RichTextNode, contents: Contents): void {
   for (const mark of marks ?? []) addLink(contents, mark.attrs?.href)
@@ -85,7 +85,7 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
     return
   }
   if (type !== 'video') {
-    contents.text += words(attrs?.latex, attrs?.content, attrs?.identifier, attrs?.alt, attrs?.title)
+    contents.text += joinText(attrs?.latex, attrs?.content, attrs?.identifier, attrs?.alt, attrs?.title)
   }
   if (Number(attrs?.indent) > 0) contents.layout.add('indent')
   if (attrs?.lineHeight) contents.layout.add('lineHeight')
@@ -111,7 +111,7 @@ function readHtml(parent: Node, contents: Contents): void {
     if (node.nodeName === 'OL' && isLetteredListType(element.getAttribute('type'))) contents.letteredLists += 1
     const separator = inlineTags.test(node.nodeName) ? '' : ' '
     contents.text += separator
-    if (node.nodeName === 'IMG') contents.text += words(element.getAttribute('alt'), element.getAttribute('title'))
+    if (node.nodeName === 'IMG') contents.text += joinText(element.getAttribute('alt'), element.getAttribute('title'))
     readHtml(node, contents)
     contents.text += separator
   }

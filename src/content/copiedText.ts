@@ -22,7 +22,7 @@ export function restoreMathInPlainText(plain: string, html: string): string {
   const [copied, visible] = [withoutBlanks(plain), withoutBlanks(page.text)]
   const replacements = [
     ...page.scripts.map((one) => ({ ...one, superscript: formatSuperscript(one, page.text), formula: undefined })),
-    ...page.requested.map((one) => ({ ...one, superscript: '', formula: formulas.get(one.element) })),
+    ...page.elements.map((one) => ({ ...one, superscript: '', formula: formulas.get(one.element) })),
   ].sort((one, other) => one.from - other.from)
   const pieces: string[] = []
   let position = 0
@@ -33,9 +33,9 @@ export function restoreMathInPlainText(plain: string, html: string): string {
     const [from, to] = [visible.countBefore(start), visible.countBefore(end)]
     const matchStart = contextLengths.reduce((previousMatch, [before, after]) => {
       if (previousMatch !== -1) return previousMatch
-      const first = Math.max(0, from - before)
-      const found = copied.text.indexOf(visible.text.slice(first, to + after), Math.max(0, searchStart - before))
-      return found === -1 ? -1 : found + from - first
+      const contextStart = Math.max(0, from - before)
+      const found = copied.text.indexOf(visible.text.slice(contextStart, to + after), Math.max(0, searchStart - before))
+      return found === -1 ? -1 : found + from - contextStart
     }, -1)
     if (matchStart < searchStart) {
       misses += 1

@@ -83,9 +83,9 @@ const isDarkMode = () => typeof document !== 'undefined' && document.documentEle
 /** Adds a theme, unless the diagram defines one. Front matter has to stay at the top. */
 function withTheme(source: string, theme: DiagramTheme): string {
   if (/%%\{[^%]*\btheme\b|^---\s[\s\S]*?\btheme\s*:/.test(source)) return source
-  const [settings] = /^(?:---[ \t]*\r?\n[\s\S]*?\n---[ \t]*\r?\n)?/.exec(source) ?? ['']
+  const [frontMatter] = /^(?:---[ \t]*\r?\n[\s\S]*?\n---[ \t]*\r?\n)?/.exec(source) ?? ['']
   const config = JSON.stringify({ theme: theme === 'dark' ? 'dark' : 'default' })
-  return `${settings}%%{init: ${config}}%%\n${source.slice(settings.length)}`
+  return `${frontMatter}%%{init: ${config}}%%\n${source.slice(frontMatter.length)}`
 }
 
 function messageOfError(error: unknown): string {

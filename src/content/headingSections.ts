@@ -3,7 +3,7 @@ import type { NoteHeading } from '@/api/routes/notes'
 import { sliceText } from '@/lib/sliceText'
 import { findCodeRanges } from './codeRanges'
 import type { RichTextDocument, RichTextNode } from './formats'
-import { labelPattern, targetPattern } from './markdownToPlainText'
+import { destinationPattern, linkTextPattern } from './markdownToPlainText'
 
 /* Splits notes at their headings. Shared by the dialog and the server, so that both find the same sections. */
 
@@ -32,8 +32,8 @@ const maxTitleLength = 200
 /** The lookbehind prevents a new search from each blank, which would take quadratic time. */
 const blockMarker = /(?<!\s)\s+\^blk_[\w-]{6,}\s*$/
 const closingHashes = /(?<!\s)\s+#+\s*$/
-const imagePattern = new RegExp(`!${labelPattern}${targetPattern}`, 'g')
-const linkPattern = new RegExp(labelPattern + targetPattern, 'g')
+const imagePattern = new RegExp(`!${linkTextPattern}${destinationPattern}`, 'g')
+const linkPattern = new RegExp(linkTextPattern + destinationPattern, 'g')
 
 /** `untitled` returns the title of sections whose heading is empty. */
 export function scanSections(

@@ -13,7 +13,7 @@ import { parseInertHtml } from './richTextHtml'
 import { parseImageRotation } from './schema/image'
 import { videoElementHtml, videoToMarkdownHtml } from './schema/video'
 
-const markerPattern = / \^blk_[\w-]+$/
+const blockMarker = / \^blk_[\w-]+$/
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
 interface MarkdownOptions {
@@ -282,7 +282,7 @@ function writeQuote(element: HTMLElement, marker: string): string {
   const last = blocks.at(-1)
   if (!last) return ''
   if (marker) {
-    if (last.kind === 'text') last.text = last.text.replace(markerPattern, '') + marker
+    if (last.kind === 'text') last.text = last.text.replace(blockMarker, '') + marker
     else blocks.push({ text: marker.trim(), kind: 'other' })
   }
   return joinBlocks(blocks)
@@ -335,7 +335,7 @@ function writeItem(item: HTMLElement, bullet: string): string {
   const [firstLine = '', ...lines] = (first?.text ?? '').split('\n')
   const [, text = '', hardBreak = ''] = /^([^\n]*?)( {2})?$/.exec(firstLine) ?? []
   const markedLine =
-    [box, text.replace(markerPattern, ''), blockId ? `^${blockId}` : ''].filter(Boolean).join(' ') + hardBreak
+    [box, text.replace(blockMarker, ''), blockId ? `^${blockId}` : ''].filter(Boolean).join(' ') + hardBreak
   const firstBlock: Block = { text: [markedLine, ...lines].join('\n'), kind: first?.kind ?? 'text' }
   const indent = ' '.repeat(bullet.length + 1)
   return `${bullet} ${joinBlocks([firstBlock, ...others], true).replace(/\n(?=[^\n])/g, `\n${indent}`)}`

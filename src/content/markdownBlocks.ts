@@ -21,7 +21,7 @@ const maxMarkdownLength = 20_000_000
 const maxBlockLength = 1_000_000
 const maxPatchOperations = 100
 const anchorPattern = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/gm
-const ownAnchor = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
+const trailingAnchor = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
 const encoder = new TextEncoder()
 
 export class MarkdownBlockError extends Error {
@@ -77,7 +77,7 @@ export function parseMarkdownBlocks(text: string): MarkdownBlockDocument | null 
     const end = anchor.index + anchor[0].length
     const raw = text.slice(cursor, end)
     const content = raw
-      .replace(ownAnchor, '')
+      .replace(trailingAnchor, '')
       .replace(/(?<![ \t])[ \t]+$/gm, '')
       .trimEnd()
     if (!isWholeBlock(content)) return null

@@ -454,12 +454,12 @@ function footnoteReference(element: HTMLElement): string {
 function mathInline(element: HTMLElement, { container }: InlineContext): string {
   const latex = (element.getAttribute('data-latex') ?? '').trim().replace(/\s*\n\s*/g, ' ')
   if (!latex) return ''
-  const isReadable =
+  const canUseDollars =
     !/[$`]/.test(latex) &&
     !(container === 'cell' && latex.includes('|')) &&
     !/[\\$\w]/.test(characterBeside(element, 'previousSibling')) &&
     !/[$\w]/.test(characterBeside(element, 'nextSibling'))
-  return isReadable
+  return canUseDollars
     ? `$${latex}$`
     : writeLiteralElement('span', { 'data-math-inline': 'true', 'data-latex': latex }, `$${latex}$`)
 }

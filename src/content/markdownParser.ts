@@ -9,9 +9,9 @@ import {
   parser,
 } from '@lezer/markdown'
 import { findCodeRanges } from './codeRanges'
+import { htmlTags } from './htmlTags'
 import { inlineFormula, inlineFormulas } from './inlineFormula'
 import { findUrlEnd, trailingUrlCharacters } from './linkUrls'
-import { noteTags } from './noteTags'
 import { excessiveNestingPattern, formattingCharacters, maxFormattingCharacters } from './readingLimits'
 
 /* Parses the Markdown of notes: GitHub Flavored Markdown with formulas, footnotes, highlights and block markers. */
@@ -75,7 +75,7 @@ const htmlEnds: readonly [start: string, end: string][] = [
 
 const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
 const formulaAtStart = new RegExp(String.raw`^${inlineFormula}(?![\w$])`)
-const progress = new WeakMap<InlineContext, ReturnType<typeof progressOf>>()
+const scanStates = new WeakMap<InlineContext, ReturnType<typeof scanStateOf>>()
 
 const textAt = (cx: InlineContext, position: number) => cx.text.slice(position - cx.offset)
 
@@ -267,8 +267,8 @@ function parseHtml(cx: BlockContext, line: Line): boolean {
   const start = line.next === lessThan ? line.text.slice(line.pos) : ''
   const end = longHtml.find(([opening]) => opening.test(start))?.[1]
   const tag = /^<\/?([a-z][a-z0-9]*)/i.exec(start)?.[1]?.toLowerCase() ?? ''
-  const isNoteTag = noteTags.has(tag) || tag === 'iframe'
-  if (!end && !(isNoteTag && htmlBlock.test(start))) return false
+  const isAllowedTag = htmlTags.has(tag) || tag === 'iframe'
+  if (!end && !(isAllowedTag && htmlBlock.test(start))) return false
   const from = cx.lineStart + line.pos
   const markers = []
   let hasEnded = end?.test(start)
@@ -278,7 +278,7 @@ function parseHtml(cx: BlockContext, line: Line): boolean {
     markers.push(...line.markers)
     hasEnded = end?.test(text)
   }
-  const name = isNoteTag ? 'HTMLBlock' : 'CommentBlock'
+  const name = isAllowedTag ? 'HTMLBlock' : 'CommentBlock'
   cx.addElement(cx.elt(name, from, Math.max(cx.prevLineEnd(), from), markers))
   return true
 }
@@ -297,21 +297,21 @@ function skipSlowText(cx: InlineContext, next: number, position: number): number
 
 /** Counts another formatting character of the paragraph. Returns whether there are too many. */
 function isBeyondLimit(cx: InlineContext): boolean {
-  const counts = progressOf(cx)
-  counts.marks += 1
-  return counts.marks > maxFormattingCharacters
+  const counts = scanStateOf(cx)
+  counts.formattingCount += 1
+  return counts.formattingCount > maxFormattingCharacters
 }
 
-function progressOf(cx: InlineContext): { marks: number; lastPositions: Map<string, number> } {
-  const existing = progress.get(cx)
+function scanStateOf(cx: InlineContext): { formattingCount: number; lastPositions: Map<string, number> } {
+  const existing = scanStates.get(cx)
   if (existing) return existing
-  const created = { marks: 0, lastPositions: new Map<string, number>() }
-  progress.set(cx, created)
+  const created = { formattingCount: 0, lastPositions: new Map<string, number>() }
+  scanStates.set(cx, created)
   return created
 }
 
 function occursAfter(cx: InlineContext, text: string, position: number): boolean {
-  const { lastPositions } = progressOf(cx)
+  const { lastPositions } = scanStateOf(cx)
   const last = lastPositions.get(text) ?? cx.text.lastIndexOf(text)
   lastPositions.set(text, last)
   return last >= position - cx.offset
@@ -384,9 +384,9 @@ function hasTarget(text: string): boolean {
   if (!text.startsWith('(')) return false
   if (/^\(\s*<(?:\\.|[^<>\\\n])*>/.test(text.slice(0, 5000))) return true
   let depth = 0
-  for (let at = 1; at < text.length && depth < 32; at += 1) {
-    const character = text[at]
-    if (character === '\\') at += 1
+  for (let index = 1; index < text.length && depth < 32; index += 1) {
+    const character = text[index]
+    if (character === '\\') index += 1
     else if (character === '(') depth += 1
     else if (character === ')') depth -= 1
     if (depth < 0 || /\s/.test(character ?? '')) return true

@@ -3,9 +3,9 @@ import { trimBlanks } from './blanks'
 import { calloutKindOf, calloutTitle } from './callouts'
 import { escapeHtmlText } from './escapeHtml'
 import { frontMatterAsCode, frontMatterLanguage } from './frontMatter'
+import { escapeForeignTags } from './htmlTags'
 import { cleanUrl, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, noteLinkHtml, noteLinkRel, parseNoteLink } from './noteLink'
-import { escapeForeignTags } from './noteTags'
 import { showFootnoteNumbers } from './passageFootnotes'
 import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
@@ -140,10 +140,10 @@ class MarkdownRenderer {
   private blocks(nodes: readonly SyntaxNode[], container?: 'first' | 'last'): Rendered {
     const blocks = nodes.filter((node) => !markupTokens.has(node.name))
     const pieces: string[] = []
-    let rest: string | null = null
+    let outerBlockId: string | null = null
     function addIdToPrevious(blockId: string): void {
       const marked = withBlockId(pieces.at(-1), blockId)
-      if (marked === null) rest ??= blockId
+      if (marked === null) outerBlockId ??= blockId
       else pieces[pieces.length - 1] = marked
     }
     for (const [index, node] of blocks.entries()) {
@@ -161,10 +161,10 @@ class MarkdownRenderer {
         continue
       }
       if (html) pieces.push(html)
-      if (isContainerParagraph) rest ??= blockId
+      if (isContainerParagraph) outerBlockId ??= blockId
       else if (blockId) addIdToPrevious(blockId)
     }
-    return { html: pieces.join(''), blockId: rest }
+    return { html: pieces.join(''), blockId: outerBlockId }
   }
 
   private hasBlankLineBetween(previous: SyntaxNode | undefined, node: SyntaxNode): boolean {

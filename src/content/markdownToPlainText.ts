@@ -2,9 +2,9 @@ import { withoutPictureData } from '@/lib/pictureData'
 import { sliceText } from '@/lib/sliceText'
 import { stripBlockMarkers } from './blockMarkers'
 import { findCodeRanges } from './codeRanges'
+import { htmlTags } from './htmlTags'
 import { inlineFormulas } from './inlineFormula'
 import { findNoteLinkMarkup, noteLinkLabel } from './noteLink'
-import { noteTags } from './noteTags'
 import { formatSuperscriptTag } from './superscripts'
 
 /*
@@ -12,8 +12,8 @@ import { formatSuperscriptTag } from './superscripts'
  * character class: alternatives such as `(?:a|b)*` would overflow the stack in embedded images.
  */
 
-export const labelPattern = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
-export const targetPattern = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
+export const linkTextPattern = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+export const destinationPattern = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
 /** Tags that separate words. */
 const wordSeparatingTags = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'
 
@@ -47,14 +47,14 @@ type Replacement = readonly [RegExp, string | ((...match: string[]) => string)]
 /** Applied first, in this order. */
 const linkReplacements: readonly Replacement[] = [
   [/^[ \t]*@\[video\]\(\s*\S+?(?:\s+"([^"\n]*)")?\s*\)/gm, '$1'],
-  [new RegExp(`!${labelPattern}${targetPattern}`, 'g'), '$1'],
-  [new RegExp(`${labelPattern}${targetPattern}`, 'g'), '$1'],
+  [new RegExp(`!${linkTextPattern}${destinationPattern}`, 'g'), '$1'],
+  [new RegExp(`${linkTextPattern}${destinationPattern}`, 'g'), '$1'],
   [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],
 ]
 
 const superscripts: Replacement = [
   /<(su[bp])>([^<>]{1,20})<\/\1>/gi,
-  (_, side = '', text = '') => formatSuperscriptTag(text, side.toLowerCase()),
+  (_, tagName = '', text = '') => formatSuperscriptTag(text, tagName.toLowerCase()),
 ]
 
 /** Applied when placeholders have replaced the URLs, which may contain `_` and `*`. */
@@ -63,7 +63,7 @@ const markupReplacements: readonly Replacement[] = [
   superscripts, // again, for exponents of exponents
   [new RegExp(`^${wordSeparatingTags}`, 'gim'), ''],
   [new RegExp(wordSeparatingTags, 'gi'), ' '],
-  [/<\/?([a-z][a-z0-9]*)(?=[\s/>])[^<>]*>/gi, (tag, name) => (noteTags.has(name?.toLowerCase() ?? '') ? '' : tag)],
+  [/<\/?([a-z][a-z0-9]*)(?=[\s/>])[^<>]*>/gi, (tag, name) => (htmlTags.has(name?.toLowerCase() ?? '') ? '' : tag)],
   [/^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm, ''],
   [/^[ \t]*(?:\|[ \t]*)?:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?[ \t]*$/gm, ''],
   [/^[ \t]{0,3}#{1,6}[ \t]+([^\n]*)/gm, `${blockBoundary}$1${blockBoundary}`],

@@ -15,10 +15,10 @@ export const markOrder = ['link', 'textStyle', 'bold', 'italic', 'strike', 'unde
 
 export const isTextLine = ({ type }: RichTextNode) => textBlockTypes.has(type)
 
-type Node = RichTextNode | undefined
+type MaybeNode = RichTextNode | undefined
 
 /** Merges two versions of a block without child blocks. Returns null if both changed the same content. */
-export function mergeBlock(savedBase: Node, own: RichTextNode, other: RichTextNode): RichTextNode | null {
+export function mergeBlock(savedBase: MaybeNode, own: RichTextNode, other: RichTextNode): RichTextNode | null {
   const base = savedBase ?? emptyFootnote(own)
   if (isSameJson(own, other) || isSameJson(base, other)) return own
   if (isSameJson(base, own)) return other
@@ -32,7 +32,7 @@ export function mergeBlock(savedBase: Node, own: RichTextNode, other: RichTextNo
 }
 
 /** The merge base of a new footnote: the first save contains it without text. */
-export const emptyFootnote = (node: RichTextNode): Node =>
+export const emptyFootnote = (node: RichTextNode): MaybeNode =>
   node.type === 'footnoteDefinition' ? { ...node, attrs: { ...node.attrs, content: '' } } : undefined
 
 /**
@@ -222,10 +222,10 @@ const charactersOf = ({ content = [] }: RichTextNode): RichTextNode[] =>
 
 /** Returns a part of a line's content. Images, formulas and line breaks count as one character each. */
 export function sliceLine({ content = [] }: RichTextNode, from: number, to = Number.POSITIVE_INFINITY): RichTextNode[] {
-  let at = 0
+  let position = 0
   return content.flatMap((node) => {
-    const start = at
-    at += node.text?.length ?? 1
+    const start = position
+    position += node.text?.length ?? 1
     if (node.text === undefined) return start >= from && start < to ? [node] : []
     const text = node.text.slice(Math.max(from - start, 0), Math.max(to - start, 0))
     return text ? [{ ...node, text }] : []
@@ -245,7 +245,7 @@ export function withContent({ content: _, ...line }: RichTextNode, parts: readon
 }
 
 /** Merges type and attributes. If both versions changed the same attribute, both users get the same result. */
-export function mergeBlockAttributes(base: Node, own: Node, other: Node): RichTextNode {
+export function mergeBlockAttributes(base: MaybeNode, own: MaybeNode, other: MaybeNode): RichTextNode {
   const [mine, theirs] = [own ?? other ?? base, other ?? own ?? base] as [RichTextNode, RichTextNode]
   const type = mergeValue(base?.type, mine.type, theirs.type) as string
   const names = new Set([...Object.keys(mine.attrs ?? {}), ...Object.keys(theirs.attrs ?? {})])

@@ -29,7 +29,7 @@ const containerTypes = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'ta
 
 export const cellName = (table: string, row: string, column: string) => `${table}|${row}|${column}`
 
-export const holdsBlocks = (node: RichTextNode) => containerTypes.has(node.type) || isList(node)
+export const isContainer = (node: RichTextNode) => containerTypes.has(node.type) || isList(node)
 
 export function idOf({ type, attrs }: RichTextNode): string | undefined {
   if (typeof attrs?.blockId === 'string' && attrs.blockId) return attrs.blockId
@@ -112,7 +112,7 @@ export function indexBlocks(document: RichTextDocument, base?: BlockIndex): Bloc
     const block: Block = { node, parent }
     blocks.set(name, block)
     if (node.type === 'table') block.grid = readTable(name, node)
-    else if (holdsBlocks(node)) block.children = readChildren(name, node.content ?? [])
+    else if (isContainer(node)) block.children = readChildren(name, node.content ?? [])
   }
 
   function readTable(table: string, { content: rows = [] }: RichTextNode): Grid {

@@ -1,6 +1,6 @@
 import type { RichTextDocument, RichTextNode } from './formats'
 import { isBlank } from './mergeBlock'
-import { holdsBlocks, idOf } from './mergeBlockIndex'
+import { idOf, isContainer } from './mergeBlockIndex'
 import { toCanonicalForm } from './richTextPatch/canonicalForm'
 import { isList } from './richTextPatch/operations'
 
@@ -42,7 +42,7 @@ function indexNodes(document: RichTextNode): NodeMap {
   function visit(node: RichTextNode): void {
     const id = idOf(node)
     if (id) nodes.set(id, node)
-    if (holdsBlocks(node)) node.content?.forEach(visit)
+    if (isContainer(node)) node.content?.forEach(visit)
   }
   visit(document)
   return nodes
@@ -50,7 +50,7 @@ function indexNodes(document: RichTextNode): NodeMap {
 
 /** Whether one user only moved the block, and the other has only added text to it. */
 function isUnambiguous(old: RichTextNode, own: RichTextNode, other: RichTextNode): boolean {
-  if (holdsBlocks(old)) return holdsBlocks(own) && holdsBlocks(other)
+  if (isContainer(old)) return isContainer(own) && isContainer(other)
   if (isBlank(old)) return false
   const [before, mine, theirs] = [old, own, other].map(contentJsonOf) as [string, string, string]
   return (mine === before && containsInOrder(theirs, before)) || (theirs === before && containsInOrder(mine, before))
@@ -88,7 +88,7 @@ function reinsert(
   }
   const merged = base.flatMap((node, index) => {
     const counterpart = counterparts.get(index)
-    const content = counterpart && holdsBlocks(node) && reinsert(node.content, counterpart.content, movedIds, inBase)
+    const content = counterpart && isContainer(node) && reinsert(node.content, counterpart.content, movedIds, inBase)
     return [content ? { ...node, content } : node, ...(insertedAfter.get(index) ?? [])]
   })
   return [...(insertedAfter.get(-1) ?? []), ...merged]
@@ -105,7 +105,7 @@ function idsOf(node: RichTextNode): string[] {
 function pickMovedBlocks(node: RichTextNode, movedIds: ReadonlySet<string>, inBase: NodeMap): RichTextNode[] {
   const id = idOf(node)
   if (id !== undefined && inBase.has(id)) return []
-  if (!holdsBlocks(node)) return id !== undefined && movedIds.has(id) ? [node] : []
+  if (!isContainer(node)) return id !== undefined && movedIds.has(id) ? [node] : []
   const content = (node.content ?? []).flatMap((child) => pickMovedBlocks(child, movedIds, inBase))
   return content.length > 0 ? [{ ...node, content }] : []
 }

@@ -15,9 +15,9 @@ import {
   type Blocks,
   cellName,
   type Grid,
-  holdsBlocks,
   idOf,
   indexBlocks,
+  isContainer,
   noSpans,
   rootName,
 } from './mergeBlockIndex'
@@ -135,10 +135,10 @@ class RichTextMerge {
     private readonly isSent: IsSent,
     private readonly getSentVersions: GetSentVersions,
   ) {
-    const reading = indexBlocks(base)
-    this.base = reading.blocks
-    this.own = indexBlocks(own, reading).blocks
-    this.other = indexBlocks(other, reading).blocks
+    const baseIndex = indexBlocks(base)
+    this.base = baseIndex.blocks
+    this.own = indexBlocks(own, baseIndex).blocks
+    this.other = indexBlocks(other, baseIndex).blocks
   }
 
   run(): RichTextDocument | null {
@@ -188,8 +188,8 @@ class RichTextMerge {
 
   private children(container: string): RichTextNode[] {
     const { base, own, other } = this.findVersions(container)
-    const isHere = (name: string) => !this.displaced.has(name) && this.parentOf(name) === container
-    const names = mergeOrder(base?.children ?? [], own?.children ?? [], other?.children ?? [], isHere, (name) =>
+    const isChild = (name: string) => !this.displaced.has(name) && this.parentOf(name) === container
+    const names = mergeOrder(base?.children ?? [], own?.children ?? [], other?.children ?? [], isChild, (name) =>
       runLength(this.own.get(name)?.node),
     )
     const nodes: RichTextNode[] = []
@@ -330,11 +330,11 @@ class RichTextMerge {
         kind === 'rows'
           ? [...columns.values()].map((column) => cellName(table, line, column))
           : [...rows.keys()].map((row) => cellName(table, row, line))
-      const isWritten = cells.some((cell) => {
+      const isEdited = cells.some((cell) => {
         const [node, old] = [version.get(cell)?.node, this.base.get(cell)?.node]
         return node && (old ? !isSameJson(node, old) : !isBlank(node))
       })
-      if (!isWritten && before.includes(line)) continue
+      if (!isEdited && before.includes(line)) continue
       staying.add(line)
       for (const cell of cells) this.keepBlockAndChildren(version, cell)
     }
@@ -422,7 +422,7 @@ class RichTextMerge {
   }
 }
 
-const kindOf = (node: RichTextNode) => (node.type === 'table' ? 'table' : holdsBlocks(node) ? 'container' : 'leaf')
+const kindOf = (node: RichTextNode) => (node.type === 'table' ? 'table' : isContainer(node) ? 'container' : 'leaf')
 
 const isItem = ({ type }: RichTextNode) => type === 'listItem' || type === 'taskItem'
 

@@ -1,7 +1,7 @@
 import { wordChanges } from '@/lib/textChanges'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { isTextLine, sliceLine, textOf, withContent, wordsOf } from './mergeBlock'
-import { holdsBlocks, idOf } from './mergeBlockIndex'
+import { idOf, isContainer } from './mergeBlockIndex'
 import { unfoldRun } from './mergeRuns'
 import { isSameJson } from './richTextPatch/isSameJson'
 
@@ -308,7 +308,7 @@ function readLines(document: RichTextNode): Map<string, RichTextNode> {
   const lines = new Map<string, RichTextNode>()
   function visit(node: RichTextNode): void {
     const id = idOf(node)
-    if (holdsBlocks(node) || node.type === 'table' || node.type === 'tableRow') node.content?.forEach(visit)
+    if (isContainer(node) || node.type === 'table' || node.type === 'tableRow') node.content?.forEach(visit)
     else if (id !== undefined && !lines.has(id)) lines.set(id, node)
   }
   visit(document)

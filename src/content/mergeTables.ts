@@ -1,5 +1,5 @@
 import type { RichTextDocument, RichTextNode } from './formats'
-import { holdsBlocks, idOf } from './mergeBlockIndex'
+import { idOf, isContainer } from './mergeBlockIndex'
 import { isSameJson } from './richTextPatch/isSameJson'
 
 /*
@@ -60,14 +60,14 @@ function readTables(document: RichTextDocument): Tables {
   function visit(node: RichTextNode): void {
     const id = idOf(node)
     if (node.type === 'table' && id !== undefined) tables.set(id, node)
-    else if (holdsBlocks(node)) node.content?.forEach(visit)
+    else if (isContainer(node)) node.content?.forEach(visit)
   }
   visit(document)
   return tables
 }
 
 function withTables<T extends RichTextNode>(node: T, tables: Tables): T {
-  if (tables.size === 0 || !node.content || !holdsBlocks(node)) return node
+  if (tables.size === 0 || !node.content || !isContainer(node)) return node
   return { ...node, content: node.content.map((child) => tables.get(idOf(child) ?? '') ?? withTables(child, tables)) }
 }
 

@@ -2,7 +2,7 @@
  * Most lists of node types are derived from this one. A new type also needs
  * - a schema in `schema/`, and an entry in both extension lists (`headlessExtensions.ts`, `src/editor/extensions.ts`)
  * - a view in `src/editor/nodes/`, and its Markdown in `specialBlocks` of `htmlToMarkdown.ts`
- * - its HTML in `noteTags.ts`, `src/markdown/preview/sanitizeSchema.ts`, `src/share/guest/text/SharedMarkdown.tsx`
+ * - its HTML in `htmlTags.ts`, `src/markdown/preview/sanitizeSchema.ts`, `src/share/guest/text/SharedMarkdown.tsx`
  * - its attributes in `richTextPatch/sanitizePatchNode.ts`, otherwise each change sends the whole note
  * - its rules in `src/notes/journals/excerpt.ts` and `src/editor/keyboard/keyboardRules.ts`
  * - for text: styles in `src/editor/editor.css`, and in `printPage.ts`, `image/styles.ts`, `pageSlices.ts` of

@@ -159,8 +159,8 @@ export function stripExportFrontMatter(text: string): string {
   }
   if (first === '---') {
     const end = lines.findIndex((line, index) => index > 0 && index < maxHeadLines && line.trim() === '---')
-    const settings = lines.slice(1, Math.max(end, 1)).join('\n')
-    return exportKey.test(settings) ? stripOwnFrontMatterKeys(settings, textAfter(end)) : text
+    const frontMatter = lines.slice(1, Math.max(end, 1)).join('\n')
+    return exportKey.test(frontMatter) ? stripOwnFrontMatterKeys(frontMatter, textAfter(end)) : text
   }
   if (/^(?:\*\s*){3}$/.test(first)) {
     const next = lines.findIndex((line, index) => index > 0 && line.trim() !== '')

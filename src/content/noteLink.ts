@@ -26,7 +26,7 @@ export interface NoteLinkQuery {
 export const noteLinkLabel = '关联笔记'
 const targetPattern = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
 /** An escaped exclamation mark is punctuation, no embed. */
-const noteLink =
+const linkPattern =
   /((?<!(?<!\\)(?:\\\\)*\\)!|)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:(\\?\|)((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
 const maxBlockText = 80
 
@@ -91,7 +91,7 @@ interface NoteLinkMarkup extends NoteLinkTarget {
 /** Finds note links and block embeds outside of code. `code`: the result of `findCodeOutsideLinks`, if known. */
 export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]): NoteLinkMarkup[] {
   if (!/\[\[note:/i.test(markdown)) return []
-  const starts = Array.from(markdown.matchAll(noteLink), (match) => ({
+  const starts = Array.from(markdown.matchAll(linkPattern), (match) => ({
     from: match.index,
     to: match.index + 2,
     match,
@@ -106,7 +106,7 @@ export function findNoteLinkMarkup(markdown: string, code?: readonly CodeRange[]
 /** Returns the code ranges of a text. Backticks inside link texts don't start code. */
 export function findCodeOutsideLinks(markdown: string): CodeRange[] {
   const hasBoth = markdown.includes('`') && /\[\[note:/i.test(markdown)
-  return findCodeRanges(hasBoth ? markdown.replace(noteLink, (link) => link.replaceAll('`', ' ')) : markdown)
+  return findCodeRanges(hasBoth ? markdown.replace(linkPattern, (link) => link.replaceAll('`', ' ')) : markdown)
 }
 
 function readMarkup([, exclamationMark, href = '', noteId = '', blockId, bar, alias = '']: RegExpExecArray) {

@@ -14,7 +14,7 @@ import { sanitizeEditorHtml } from './sanitize'
 
 /** Entry point of the server's worker thread (`contentWorkerStart.mjs`). */
 export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss | MarkdownRange[] {
-  if ('shownIn' in job) return findPictureAddresses(job.shownIn)
+  if ('markdown' in job) return findPictureAddresses(job.markdown)
   return 'before' in job ? findConversionLoss(job.before, job.after) : runConversion(job)
 }
 

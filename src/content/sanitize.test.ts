@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sanitizeDisplayHtml, sanitizeEditorHtml, sanitizeSharedHtml, sanitizeSvg } from './sanitize'
+import { sanitizeDisplayHtml, sanitizeEditorHtml, sanitizeGuestHtml, sanitizeSvg } from './sanitize'
 
 const kept = [
   '<a href="note:x" target="_blank" rel="noopener sorna-title-auto">x</a>',
@@ -50,6 +50,6 @@ test('removes scripts from SVG', () => {
 test('allows SVG in image elements', () => {
   const html = '<img src="data:image/svg+xml,x" alt="x">'
   expect(sanitizeDisplayHtml(html)).toBe(html)
-  expect(sanitizeSharedHtml(html).querySelector('img')?.outerHTML).toBe(html)
+  expect(sanitizeGuestHtml(html).querySelector('img')?.outerHTML).toBe(html)
   expect(sanitizeEditorHtml(html)).toBe(html)
 })

@@ -1,7 +1,7 @@
 import DOMPurify, { type Config, type UponSanitizeAttributeHookEvent } from 'dompurify'
 import { toWords } from '@/lib/splitAtSpaces'
+import { htmlTags } from './htmlTags'
 import { safeLinkRel } from './linkUrls'
-import { noteTags } from './noteTags'
 
 /* Sanitizes all HTML from outside. Each destination has its own profile. */
 
@@ -22,7 +22,7 @@ const otherAttributes = toWords(`
 `)
 
 const editorProfile: Config = {
-  ALLOWED_TAGS: [...noteTags],
+  ALLOWED_TAGS: [...htmlTags],
   ALLOWED_ATTR: [...addressAttributes, ...otherAttributes],
   ALLOWED_URI_REGEXP:
     /^(?:https?:|mailto:|note:|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,
@@ -30,7 +30,7 @@ const editorProfile: Config = {
   ADD_URI_SAFE_ATTR: otherAttributes,
 }
 
-export function sanitize(html: string, settings: Config = {}): string {
+export function sanitizeWithConfig(html: string, settings: Config = {}): string {
   plainPurifier ??= createPurifier()
   return plainPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
@@ -87,7 +87,7 @@ export function sanitizeDisplayHtml(html: string): string {
 }
 
 /** Also allows check boxes, copy buttons, and classes of guest pages and highlighted code, such as `function_`. */
-export function sanitizeSharedHtml(html: string): DocumentFragment {
+export function sanitizeGuestHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
   if (!guestPurifier) {
     guestPurifier = createPurifier()
@@ -106,7 +106,7 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   }
   return guestPurifier.sanitize(html, {
     ...editorProfile,
-    ALLOWED_TAGS: [...noteTags, 'input', 'button'],
+    ALLOWED_TAGS: [...htmlTags, 'input', 'button'],
     ALLOWED_ATTR: [...addressAttributes, ...otherAttributes, 'disabled', 'checked'],
     ADD_URI_SAFE_ATTR: [...otherAttributes, 'disabled', 'checked'],
     ALLOWED_URI_REGEXP:
@@ -121,7 +121,7 @@ function isAllowedControl(element: Element): boolean {
 
 /** For the output of the formula renderer. It draws roots and wide accents as SVG. */
 export function sanitizeFormulaHtml(html: string): string {
-  return sanitize(html, {
+  return sanitizeWithConfig(html, {
     ALLOWED_TAGS: ['span', 'svg', 'path', 'line'],
     ALLOWED_ATTR: toWords(`
       class style title aria-hidden width height viewBox preserveAspectRatio d x1 x2 y1 y2 stroke-width xmlns
@@ -129,4 +129,4 @@ export function sanitizeFormulaHtml(html: string): string {
   })
 }
 
-export const sanitizeSvg = (svg: string) => sanitize(svg, { USE_PROFILES: { svg: true, svgFilters: true } })
+export const sanitizeSvg = (svg: string) => sanitizeWithConfig(svg, { USE_PROFILES: { svg: true, svgFilters: true } })

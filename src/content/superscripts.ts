@@ -46,19 +46,19 @@ interface PageText {
   /** Contains line breaks only at the start and end of blocks. */
   text: string
   scripts: Script[]
-  requested: ElementRange[]
+  elements: ElementRange[]
 }
 
-/** Returns the page's text, with the ranges of its superscripts and subscripts, and of the elements in `requested`. */
-export function readPage(body: HTMLElement, requested: ReadonlySet<Element> = new Set()): PageText {
-  const page: PageText = { text: '', scripts: [], requested: [] }
+/** Returns the page's text, with the ranges of its superscripts and subscripts, and of the elements in `elements`. */
+export function readPage(body: HTMLElement, elements: ReadonlySet<Element> = new Set()): PageText {
+  const page: PageText = { text: '', scripts: [], elements: [] }
 
   function walk(node: Node, scripts: Script[]): void {
     if (node.nodeType === 3) page.text += node.nodeValue?.replace(/\s/g, ' ') ?? ''
     if (node.nodeType !== 1 || hiddenTags.test((node as Element).localName)) return
     const element = node as HTMLElement
     const from = page.text.length
-    const isRequested = requested.has(element)
+    const isRequested = elements.has(element)
     const kind = isRequested ? undefined : scriptKindOf(element)
     const inner: Script[] = []
     const isBlock = blockTags.test(element.localName)
@@ -67,7 +67,7 @@ export function readPage(body: HTMLElement, requested: ReadonlySet<Element> = ne
     for (const child of element.childNodes) walk(child, kind || isRequested ? inner : scripts)
     if (isBlock) page.text += '\n'
     const to = page.text.length
-    if (isRequested) page.requested.push({ element, from, to })
+    if (isRequested) page.elements.push({ element, from, to })
     if (!kind) return
     const script = {
       element,

@@ -68,18 +68,18 @@ export function DailyRecordsHub() {
   }
 
   /** Opens the composer for a day. For a journal of another space, the window changes to that space first. */
-  const writeMomentOn = (key: string, space = workspaceId) => {
+  const writeMomentOn = (day: string, space = workspaceId) => {
     if (space !== workspaceId) {
       switchWorkspace(space)
       setViewMode('diary')
     }
-    openNewMoment(space).startForDay(key)
+    openNewMoment(space).startForDay(day)
     showView('moments')
     setFocusComposer(true)
   }
 
-  const openJournalOf = (key: string) => {
-    journal.choose(key)
+  const openJournalOf = (day: string) => {
+    journal.choose(day)
     setReloadKey((times) => times + 1)
     showView('journal')
   }

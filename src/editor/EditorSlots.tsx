@@ -15,7 +15,7 @@ import { MediaSheet } from './media/MediaSheet'
 import { NoteTagBar } from './NoteTagBar'
 import { NoteLinkHoverPreview } from './nodes/links/NoteLinkHoverPreview'
 import { NoteLinkPicker } from './nodes/links/NoteLinkPicker'
-import { PictureEditor } from './pictureEditor/PictureEditor'
+import { ImageEditorHost } from './pictureEditor/ImageEditorHost'
 import { SlashMenuHost } from './slash/SlashMenuHost'
 import { buildSlashCommandItems } from './slash/slashItems'
 import { BubbleMenus } from './ui/BubbleMenus'
@@ -72,7 +72,7 @@ export function EditorOverlays() {
       {editable && (
         <>
           <BubbleMenus />
-          <PictureEditor />
+          <ImageEditorHost />
           <SlashMenuHost items={slashItems} />
           {!isGuest && <NoteLinkPickerHost />}
           {!isGuest && <AiAssistant />}
@@ -102,18 +102,18 @@ function MediaSheetHost() {
 function AiAssistant() {
   const { session } = useRichTextEditor()
   const assistantState = useObservableValue(session.aiAssistantState)
-  const note = useMemo(() => {
+  const assistSource = useMemo(() => {
     const { document, from, to } = assistantState?.promptRange ?? {}
     return document && readNoteForAssistant(document, from ?? 0, to ?? 0)
   }, [assistantState])
 
-  if (!assistantState || !note) return null
+  if (!assistantState || !assistSource) return null
   return (
     <LazyAiAssistPanel
-      {...note}
+      {...assistSource}
       position={assistantState.position}
-      onReplace={(text) => insertAiResult(session, text, 'instead', note.toSlice)}
-      onInsert={(text) => insertAiResult(session, text, 'behind', note.toSlice)}
+      onReplace={(text) => insertAiResult(session, text, 'instead', assistSource.toSlice)}
+      onInsert={(text) => insertAiResult(session, text, 'behind', assistSource.toSlice)}
       onClose={() => closeAiAssistant(session)}
     />
   )

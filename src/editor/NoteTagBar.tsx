@@ -4,7 +4,7 @@ import { type KeyboardEvent, useCallback, useEffect, useId, useRef, useState } f
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
-import { getTagsFor } from '@/api/routes/tags'
+import { getAvailableTags } from '@/api/routes/tags'
 import { isComposing } from '@/lib/isComposing'
 import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
@@ -216,7 +216,7 @@ function useAvailableTags(noteId: string, isInOtherSpace: boolean): AvailableTag
     try {
       if (!isInOtherSpace) setTags(await api.getTags())
       else {
-        const tags = await getTagsFor(noteId)
+        const tags = await getAvailableTags(noteId)
         if (isLatest()) setOtherSpaceTags(tags)
       }
     } catch (error) {
@@ -241,14 +241,14 @@ function useNoteTags(
   const { t } = useTranslation()
   const [text, setText] = useState('')
   /** Requests may overlap: each builds on the latest tags, and a late response doesn't change another note. */
-  const newest = useLatest({ noteId, noteTags, onTagsChange, tags })
+  const latest = useLatest({ noteId, noteTags, onTagsChange, tags })
   const addQueue = useRef(Promise.resolve())
 
   const updateNoteTags = (next: (tags: readonly NoteTag[]) => NoteTag[]) => {
-    if (newest.current.noteId !== noteId) return
-    const changed = next(newest.current.noteTags)
-    newest.current.noteTags = changed
-    newest.current.onTagsChange?.(changed)
+    if (latest.current.noteId !== noteId) return
+    const changed = next(latest.current.noteTags)
+    latest.current.noteTags = changed
+    latest.current.onTagsChange?.(changed)
   }
 
   const runRequest = async (action: 'add' | 'remove' | 'color', work: () => Promise<void>) => {
@@ -277,7 +277,7 @@ function useNoteTags(
     if (noteTags.some(isNamed(name))) return
     addQueue.current = addQueue.current.then(() =>
       runRequest('add', async () => {
-        const existing = newest.current.tags.find(isNamed(name))
+        const existing = latest.current.tags.find(isNamed(name))
         const tag: Tag = existing ?? (await api.createTag({ name, noteId }))
         await api.addTagToNote(noteId, tag.id)
         updateNoteTags((noteTags) => [...noteTags.filter(({ id }) => id !== tag.id), tag])

@@ -32,7 +32,7 @@ const blockSavingKey = 'sorna.tiptap_block_patch_v1'
 /** Decides how changes are saved: by blocks or as a whole note. Guests always save the whole note. */
 export function TiptapEditorRuntime(inputs: RichTextEditorInputs) {
   const { isGuest, presentationMode, note } = inputs
-  return isGuest || presentationMode ? <WholeNoteEditor {...inputs} /> : <SavingEditor key={note.id} {...inputs} />
+  return isGuest || presentationMode ? <WholeNoteEditor {...inputs} /> : <BlockSavingEditor key={note.id} {...inputs} />
 }
 
 function WholeNoteEditor({ onUpdate, ...inputs }: RichTextEditorInputs) {
@@ -51,7 +51,7 @@ async function saveWhole(save: RichTextEditorInputs['onUpdate'], update: EditorU
   }
 }
 
-function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
+function BlockSavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
   const { note, onUpdate } = inputs
   const editor = useRef<EditorHandle>(null)
   const saver = useNoteSaver(note, richTextBlocks, {
@@ -75,20 +75,20 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
       acknowledgeSave: (ack) => editor.current?.acknowledgeSave?.(ack),
       isReady: () => editor.current?.isReady() ?? false,
       appendMarkdown: (markdown) => editor.current?.appendMarkdown?.(markdown) ?? false,
-      holdsText: () => saver.holdsText || !!editor.current?.holdsText?.(),
+      isSavingText: () => saver.holdsText || !!editor.current?.isSavingText?.(),
     }),
     [saver],
   )
-  const [cut, joinSections] = useNoteSections(note)
+  const [splitNote, joinSections] = useNoteSections(note)
   const [stateTransfer] = useState(createEditorStateTransfer)
   const saveInputs = { onUpdate: saveUpdate, onSaveDraft: saveDraft, stateTransfer }
-  if (!cut) return <TiptapEditor {...inputs} {...saveInputs} ref={editor} />
+  if (!splitNote) return <TiptapEditor {...inputs} {...saveInputs} ref={editor} />
   return (
     <WindowedEditor
       {...inputs}
       {...saveInputs}
       ref={editor}
-      splitNote={cut}
+      splitNote={splitNote}
       onFallback={() => {
         stateTransfer.capture()
         joinSections()

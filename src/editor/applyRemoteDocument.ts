@@ -186,9 +186,9 @@ function pairBlocks(before: readonly Node[], after: readonly Node[], hasCaret: (
     const newIndex = idOf(node) === null ? undefined : byId.get(idOf(node))
     return newIndex === undefined ? [] : [[start + index, newIndex]]
   })
-  const atCaret = idPairs.find(([index]) => hasCaret(index))
-  const movablePairs = atCaret
-    ? idPairs.filter(([index, newIndex]) => index === atCaret[0] || index < atCaret[0] === newIndex < atCaret[1])
+  const caretPair = idPairs.find(([index]) => hasCaret(index))
+  const movablePairs = caretPair
+    ? idPairs.filter(([index, newIndex]) => index === caretPair[0] || index < caretPair[0] === newIndex < caretPair[1])
     : idPairs
   const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index])
   for (const pair of [

@@ -50,7 +50,7 @@ export function findCopiedFiles(html: string): CopiedFile[] {
   for (const element of body.querySelectorAll<HTMLElement>(fileElements)) {
     const original = getOriginalPicture(element)
     const source = element.getAttribute('src') ?? element.dataset.src ?? element.getAttribute('href') ?? ''
-    const address = original?.getAttribute('src') ?? getDisplayedFile(element, source)
+    const address = original?.getAttribute('src') ?? getStoredAddress(element, source)
     const id = attachmentIdFromUrl(address)
     if (!original && isLargeEmbeddedImage(source)) {
       files.set(source, {
@@ -82,7 +82,7 @@ export function findCopiedFiles(html: string): CopiedFile[] {
 const isLargeEmbeddedImage = (address: string) => address.startsWith('data:image/') && address.length > maxEmbedded
 
 /** Offline, images are shown from a local copy, whose element has the id of the attachment. */
-const getDisplayedFile = ({ dataset }: HTMLElement, source: string) =>
+const getStoredAddress = ({ dataset }: HTMLElement, source: string) =>
   source.startsWith('blob:') && dataset.sornaAttachmentId ? `/api/attachments/${dataset.sornaAttachmentId}` : source
 
 const isOnThisServer = (address: string) =>

@@ -41,7 +41,7 @@ export function recordCut(noteId: string, { before, doc, mapping }: Transaction,
       const id = node.attrs.blockId
       if (!node.isTextblock || !id || start < from || end > to || start === end) return
       const sharedPosition = findBlockPosition(shared, id)
-      const line = { id, node: node, shared: sharedPosition === null ? null : shared.nodeAt(sharedPosition) }
+      const line = { id, node, shared: sharedPosition === null ? null : shared.nodeAt(sharedPosition) }
       lines.push(line)
       const rest = doc.resolve(mapping.map(start))
       if (rest.parent.attrs.blockId === id && rest.parent.childCount === 0) {
@@ -53,7 +53,7 @@ export function recordCut(noteId: string, { before, doc, mapping }: Transaction,
   return emptyLine
 }
 
-export function restoreCut(noteId: string, transaction: Transaction, replaced: { from: number; to: number }): void {
+export function restoreCutIds(noteId: string, transaction: Transaction, replaced: { from: number; to: number }): void {
   const { mapping } = transaction
   matchCutLines(noteId, transaction, { from: mapping.map(replaced.from, -1), to: mapping.map(replaced.to) })
 }

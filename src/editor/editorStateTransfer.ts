@@ -39,12 +39,12 @@ export function createEditorStateTransfer() {
     capture(): void {
       const { anchorNode = null, anchorOffset = 0, focusNode = null, focusOffset = 0 } = document.getSelection() ?? {}
       const findOwner = (node: globalThis.Node | null) => [...editors].find(({ view }) => view.dom.contains(node))
-      const [first, last] = [findOwner(anchorNode), findOwner(focusNode)]
-      const active = last ?? first
+      const [anchorEditor, focusEditor] = [findOwner(anchorNode), findOwner(focusNode)]
+      const active = focusEditor ?? anchorEditor
       if (!active) return
       capturedState = {
-        anchor: first && anchorNode ? getBlockPosition(first, anchorNode, anchorOffset) : null,
-        head: last && focusNode ? getBlockPosition(last, focusNode, focusOffset) : null,
+        anchor: anchorEditor && anchorNode ? getBlockPosition(anchorEditor, anchorNode, anchorOffset) : null,
+        head: focusEditor && focusNode ? getBlockPosition(focusEditor, focusNode, focusOffset) : null,
         hasFocus: [...editors].some(({ view }) => view.hasFocus()),
         lastDocument: active.state.doc,
         earlierDocuments: collectEarlierDocuments(active.state),

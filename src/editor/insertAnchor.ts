@@ -52,10 +52,10 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
       const view = getView()
       if (!view) return null
       const { selection } = view.state
-      const givenPosition = position ?? (selection instanceof NodeSelection ? selection.to : null)
-      const from = givenPosition ?? selection.from
-      const to = end ?? givenPosition ?? selection.to
-      const selected = givenPosition === null ? getTextBetween(view.state.doc, from, to) : undefined
+      const insertPosition = position ?? (selection instanceof NodeSelection ? selection.to : null)
+      const from = insertPosition ?? selection.from
+      const to = end ?? insertPosition ?? selection.to
+      const selected = insertPosition === null ? getTextBetween(view.state.doc, from, to) : undefined
       const anchor = { noteId: getNoteId(), from, to, active: true, selected }
       anchors.add(anchor)
       return anchor

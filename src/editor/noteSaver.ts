@@ -58,7 +58,7 @@ export function openNoteSaver(noteId: string): NoteSaver {
 /** An update that isn't confirmed yet, with the callbacks for its result. */
 interface PendingUpdate {
   update: EditorUpdate
-  settle: ((isSafe: boolean) => void)[]
+  callbacks: ((isSafe: boolean) => void)[]
   /** The pane has taken over this text, regardless of the patch's result. */
   isTakenByPane?: true
 }
@@ -70,7 +70,7 @@ export class NoteSaver {
   private note: Note | null = null
   private queued: PendingUpdate | null = null
   private inFlight: PendingUpdate | null = null
-  private wholeSaves = 0
+  private pendingWholeSaves = 0
   /** The next save is a whole note: the server refused a patch, or the pane has older text that it would send later. */
   private mustSaveWhole = false
   /** After the last patch, the server still lacks a part of the text. */
@@ -106,7 +106,7 @@ export class NoteSaver {
   /** Resolves to true if the text was confirmed by the server or stored in the offline queue. */
   save(update: EditorUpdate): Promise<boolean> {
     return new Promise((resolve) => {
-      this.enqueue({ update, settle: [resolve] })
+      this.enqueue({ update, callbacks: [resolve] })
       if (this.inFlight) this.saveDraft(this.queued?.update ?? update)
       else this.sendNext()
     })
@@ -124,7 +124,7 @@ export class NoteSaver {
       keepSent(this.noteId, this.inFlight.update.content, ancestryOf(this.noteId, this.serverText.version))
     for (const text of unsaved) {
       text.isTakenByPane = true
-      for (const settle of text.settle) settle(false)
+      for (const settle of text.callbacks) settle(false)
     }
     this.inFlight = null
     this.queued = null
@@ -140,11 +140,11 @@ export class NoteSaver {
   }
 
   /** Merges the update into the waiting one. A new title keeps waiting text, and the title's older merge base. */
-  private enqueue({ update, settle }: PendingUpdate): void {
+  private enqueue({ update, callbacks }: PendingUpdate): void {
     const older = this.queued?.update
     this.queued = {
       update: { ...older, ...update, _baseTitle: older?._baseTitle ?? update._baseTitle },
-      settle: [...(this.queued?.settle ?? []), ...settle],
+      callbacks: [...(this.queued?.callbacks ?? []), ...callbacks],
     }
   }
 
@@ -165,7 +165,7 @@ export class NoteSaver {
 
   private plan({ title, content, _baseVersion }: EditorUpdate): BlockPatchRequest | null {
     const note = this.host?.getActiveNote()
-    if (!this.isAttached || !this.host?.savesBlocks || this.wholeSaves > 0) return null
+    if (!this.isAttached || !this.host?.savesBlocks || this.pendingWholeSaves > 0) return null
     if (!this.serverText || note?.id !== this.noteId || content === undefined) return null
     if (note.version !== this.serverText.version || note.title !== title) return null
     // The text is based on an older version: as a patch, it would delete changes of others.
@@ -180,20 +180,20 @@ export class NoteSaver {
     )
   }
 
-  private async saveWhole({ update, settle }: PendingUpdate): Promise<void> {
+  private async saveWhole({ update, callbacks }: PendingUpdate): Promise<void> {
     this.mustSaveWhole = false
     this.isSendingRest = false
     this.unconfirmed = null
-    this.wholeSaves += 1
+    this.pendingWholeSaves += 1
     let isSafe = false
     try {
       isSafe = (await this.host?.onUpdate(update)) !== false
     } catch (error) {
       console.warn(`${this.host?.blocks.logTag} whole-save fallback failed:`, error)
     }
-    this.wholeSaves -= 1
+    this.pendingWholeSaves -= 1
     this.mustSaveWhole ||= !isSafe
-    for (const notify of settle) notify(isSafe)
+    for (const notify of callbacks) notify(isSafe)
     this.unregisterIfIdle()
   }
 
@@ -238,7 +238,7 @@ export class NoteSaver {
         return
       }
       this.requeue(newest)
-      this.onConfirmed(response, { update, settle: [] }, sentAt)
+      this.onConfirmed(response, { update, callbacks: [] }, sentAt)
     } catch {
       if (newest.isTakenByPane) return
       // Second timeout or a refusal: the pane saves the whole note, keeps a draft and resolves conflicts.
@@ -269,7 +269,7 @@ export class NoteSaver {
       this.isSendingRest = false
       // Text typed since is based on the version just saved.
       if (this.queued) this.queued.update._baseVersion = response.version
-      for (const settle of inFlight.settle) settle(true)
+      for (const settle of inFlight.callbacks) settle(true)
       if (!this.queued) {
         this.host?.actions.setSyncStatus('saved')
         this.host?.actions.setLastSynced(new Date().toISOString())
@@ -341,7 +341,7 @@ export class NoteSaver {
       return
     }
     this.host?.actions.setSyncStatus('error')
-    for (const settle of this.queued?.settle.splice(0) ?? []) settle(false)
+    for (const settle of this.queued?.callbacks.splice(0) ?? []) settle(false)
   }
 
   /** Stores a local draft, so that a reload doesn't lose text that the server doesn't have yet. */
@@ -359,7 +359,7 @@ export class NoteSaver {
   }
 
   get isIdle(): boolean {
-    return !this.holdsText && this.wholeSaves === 0
+    return !this.holdsText && this.pendingWholeSaves === 0
   }
 
   private unregisterIfIdle(): void {

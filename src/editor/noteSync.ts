@@ -8,7 +8,7 @@ import { applyRemoteDocument } from './applyRemoteDocument'
 import { withBlockIds } from './blockIds'
 import { recordCut, updateCutAfterUndo } from './cutLines'
 import { serializeDocument, toStoredJson } from './documentText'
-import { syncTitles, type TitleSource, type TitleUpdater } from './linkTitles/titleUpdater'
+import { createTitleUpdater, type TitleSource, type TitleUpdater } from './linkTitles/titleUpdater'
 import { onInPlaceDraft } from './nodes/useEditInPlace'
 import { parseRichTextContent } from './parseRichTextContent'
 import { recordDeleted, recordRemote, removeUndoDuplicates, type UndoMemory } from './removeUndoDuplicates'
@@ -22,7 +22,7 @@ import {
 } from './saveContract'
 import { SaveScheduler } from './saveScheduler'
 import { TitleDraft, type TitleDraftField } from './titleDraft'
-import { forgetHistory } from './undoRedo'
+import { resetHistory } from './undoRedo'
 
 type Versions = [base: RichTextDocument, own: RichTextDocument, other: RichTextDocument]
 
@@ -73,14 +73,14 @@ export class NoteSync {
       pause: saveDelay,
       dom: view.dom,
       isComposing: () => view.composing,
-      saveDraft: () => this.options.saveDraft?.(this.read()),
+      saveDraft: () => this.options.saveDraft?.(this.buildUpdate()),
       save: () => this.emitContent(),
     })
-    this.linkTitles = syncTitles(options.editor, options.linkTitles, (before) => this.onTitlesChanged(before))
+    this.linkTitles = createTitleUpdater(options.editor, options.linkTitles, (before) => this.onTitlesChanged(before))
     void this.linkTitles.refresh()
     options.editor.on('transaction', this.onTransaction)
     onInPlaceDraft(options.editor, (document) =>
-      this.options.saveDraft?.({ ...this.read(), content: serializeDocument(document) }),
+      this.options.saveDraft?.({ ...this.buildUpdate(), content: serializeDocument(document) }),
     )
   }
 
@@ -113,14 +113,14 @@ export class NoteSync {
     }
   }
 
-  private read(): EditorUpdate & { content: string } {
+  private buildUpdate(): EditorUpdate & { content: string } {
     const content = serializeDocument(this.options.editor.state.doc)
     const metadata = { title: this.title.text, _noteId: this.note.id, _baseVersion: this.mergeBase.version }
     return { content, contentText: this.options.plainText(), ...metadata }
   }
 
   private emitContent(): ReturnType<NoteEditorInputs['onUpdate']> {
-    const update = { ...this.read(), ...this.title.takeUpdate() }
+    const update = { ...this.buildUpdate(), ...this.title.takeUpdate() }
     this.lastEmittedContent = update.content
     this.setMergeBase(this.options.editor.state.doc, this.mergeBase.version)
     return this.options.emit({ ...update, _saveGeneration: ++this.generation })
@@ -167,7 +167,7 @@ export class NoteSync {
   discard(): void {
     this.dropPending()
     const { view } = this.options.editor
-    view.dispatch(forgetHistory(view.state.tr))
+    view.dispatch(resetHistory(view.state.tr))
     this.undoMemory = { unsentLines: new Map(), remoteIds: new Set() }
   }
 
@@ -198,7 +198,7 @@ export class NoteSync {
     else if (next.content !== before.content) this.applyContent(next)
     else if (!this.hasUnmergedChanges) this.mergeBase.version = next.version
     this.note = next
-    this.title.noteChanged(next.title)
+    this.title.applyNoteTitle(next.title)
   }
 
   private switchNote(next: Note): void {

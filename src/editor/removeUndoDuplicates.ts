@@ -63,7 +63,7 @@ export function linesWithin(document: Node, from: number, to: number): Positione
 const isWithin = ({ node, position }: PositionedNode, from: number, to: number) =>
   position >= from && position + node.nodeSize - 1 <= to
 
-/** A block that undo has inserted again (`undone`) although it still existed. */
+/** A block that undo has inserted again (`undo`) although it still existed. */
 interface Duplicate {
   undone: PositionedNode
   /** The existing block; null if the undo has removed it. */
@@ -72,13 +72,13 @@ interface Duplicate {
 }
 
 /** Call after every change. Returns a transaction that removes blocks duplicated by undo or redo; null if none. */
-export function removeUndoDuplicates(undone: Transaction, state: EditorState, memory: UndoMemory): Transaction | null {
-  const { doc } = undone
-  if (!isHistoryTransaction(undone) || doc.content.size !== state.doc.content.size) return null
-  const ranges = getChangedRanges(undone).map(({ newRange }) => newRange)
+export function removeUndoDuplicates(undo: Transaction, state: EditorState, memory: UndoMemory): Transaction | null {
+  const { doc } = undo
+  if (!isHistoryTransaction(undo) || doc.content.size !== state.doc.content.size) return null
+  const ranges = getChangedRanges(undo).map(({ newRange }) => newRange)
   const isRestored = (block: PositionedNode) =>
     ranges.some(({ from, to }) => isWithin(block, from, to)) || findFormerId(block.node) !== null
-  const duplicates = findDuplicates(undone, isRestored, memory)
+  const duplicates = findDuplicates(undo, isRestored, memory)
   if (duplicates.length === 0) return null
   markCutRestored(duplicates.map(({ merged }) => idOf(merged)))
   const existing = duplicates.filter(({ present }) => present)
@@ -119,8 +119,8 @@ function findDuplicates(
 function mergeVersions(undone: Node, present: Node, unsentLines: UndoMemory['unsentLines']): Node | null {
   const id = idOf(present)
   if (!present.isTextblock || !unsentLines.has(id)) return present
-  const own = undone.type.create({ ...undone.attrs, blockId: id }, undone.content)
-  const [base, mine, theirs] = [unsentLines.get(id), own, present].map((node) => node?.toJSON() as RichTextNode)
+  const local = undone.type.create({ ...undone.attrs, blockId: id }, undone.content)
+  const [base, mine, theirs] = [unsentLines.get(id), local, present].map((node) => node?.toJSON() as RichTextNode)
   const merged = mergeBlock(base, mine as RichTextNode, theirs as RichTextNode)
   return merged && present.type.schema.nodeFromJSON(merged)
 }

@@ -8,11 +8,11 @@ export function renumberFootnotes(transaction: Transaction, next: Node): void {
   const { doc } = transaction
   const footnotes = readFootnotes(doc)
   if (footnotes.size === 0) return
-  const names = findRenumbered(footnotes, readFootnotes(next))
-  if (names.size === 0) return
+  const newIds = findRenumbered(footnotes, readFootnotes(next))
+  if (newIds.size === 0) return
   doc.descendants((node, position) => {
-    const name = node.type.name.startsWith('footnote') && names.get(node.attrs.identifier)
-    if (name) transaction.setNodeAttribute(position, 'identifier', name)
+    const newId = node.type.name.startsWith('footnote') && newIds.get(node.attrs.identifier)
+    if (newId) transaction.setNodeAttribute(position, 'identifier', newId)
   })
 }
 
@@ -20,12 +20,12 @@ export function renumberFootnotes(transaction: Transaction, next: Node): void {
 export function renumberPassage(passage: Slice, document: Node, { from, to }: { from: number; to: number }): Slice {
   const used = findUsedIds(passage.content)
   if (used.defined.size === 0) return passage
-  const names = findConflictingNumbers(
+  const newIds = findConflictingNumbers(
     used,
     findUsedIds(document.content, (position) => position < from || position >= to),
   )
-  if (names.size === 0) return passage
-  return Slice.fromJSON(document.type.schema, renameFootnotes(passage.toJSON(), names))
+  if (newIds.size === 0) return passage
+  return Slice.fromJSON(document.type.schema, renameFootnotes(passage.toJSON(), newIds))
 }
 
 function findUsedIds(content: Fragment, isIncluded: (position: number) => boolean = () => true): FootnoteIds {

@@ -42,9 +42,9 @@ export interface SharedText {
   text: Text
   awareness: Awareness
   /** Resolves to true if everything typed until now is stored on the server or on this device. */
-  whenSafe(): Promise<boolean>
+  whenStored(): Promise<boolean>
   /** Call when the editor was closed, so that another one can use the text. */
-  editorClosed(): void
+  onEditorClosed(): void
 }
 
 export interface EditorHandle {
@@ -56,7 +56,7 @@ export interface EditorHandle {
   acknowledgeSave?(ack: SaveAcknowledgement): void
   isReady(): boolean
   /** true while rich text is being saved by blocks and isn't part of the note yet. */
-  holdsText?(): boolean
+  isSavingText?(): boolean
   appendMarkdown?(markdown: string): boolean
   /** Edits the shared text, merged with local edits. false while text is still being saved: try again later. */
   startCollaboration?(shared: SharedText): boolean

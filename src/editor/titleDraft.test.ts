@@ -11,7 +11,7 @@ it.each([
     text = title
   }
   const title = new TitleDraft({ read: () => text, write, isComposing: () => false }, 'Plan')
-  title.noteChanged(others)
+  title.applyNoteTitle(others)
   text += more
   expect(title.takeChange()).toEqual(handedOver)
 })

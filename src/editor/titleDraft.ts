@@ -25,13 +25,13 @@ export function titleDraftField({ input, isComposing }: TitleHandle): TitleDraft
       return title?.trim() === '' ? '' : title
     },
     write(title) {
-      if (input.current) writeAroundCaret(input.current, title)
+      if (input.current) writeKeepingCaret(input.current, title)
     },
     isComposing: () => isComposing.current,
   }
 }
 
-function writeAroundCaret(area: HTMLTextAreaElement, title: string): void {
+function writeKeepingCaret(area: HTMLTextAreaElement, title: string): void {
   const { value, selectionStart, selectionEnd } = area
   area.value = title
   if (document.activeElement !== area) return
@@ -39,10 +39,10 @@ function writeAroundCaret(area: HTMLTextAreaElement, title: string): void {
 }
 
 export function mapTextOffset(text: string, offset: number, next: string): number {
-  const [before, behind] = [text.slice(0, offset), text.slice(offset)]
+  const [before, after] = [text.slice(0, offset), text.slice(offset)]
   const hasSameStart = next.startsWith(before)
   if (hasSameStart && /\S$/.test(before) && !/^\S/.test(next.slice(offset))) return offset
-  if (next.endsWith(behind)) return next.length - behind.length
+  if (next.endsWith(after)) return next.length - after.length
   if (hasSameStart) return offset
   const word = /\S*\s*$/.exec(before)?.[0] ?? ''
   const found = next.lastIndexOf(word)
@@ -65,7 +65,7 @@ export class TitleDraft {
     this.base = noteTitle
   }
 
-  noteChanged(title: string): void {
+  applyNoteTitle(title: string): void {
     if (title === this.noteTitle) return
     this.noteTitle = title
     this.remoteTitle = title

@@ -35,7 +35,7 @@ const withCollaborativeHistory = (field: StateField<HistoryState>): StateField<H
   },
 })
 
-export const forgetHistory = (transaction: Transaction): Transaction => transaction.setMeta(resetHistoryKey, true)
+export const resetHistory = (transaction: Transaction): Transaction => transaction.setMeta(resetHistoryKey, true)
 
 /** Replaces the steps with `CollaborativeUndoStep`s: the history stores the result of their `invert()`. */
 function withCollaborativeSteps(transaction: Transaction): Transaction {

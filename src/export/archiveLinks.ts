@@ -1,6 +1,6 @@
 import type { ContentFormat } from '@/api/records'
 import { escapeHtmlText } from '@/content/escapeHtml'
-import { escapeLinkText, linkTitleText } from '@/content/fileLinks'
+import { escapeLinkText, linkTitleText } from '@/content/linkText'
 import type { MarkdownRange } from '@/content/markdownTargets'
 import { findNoteLinkMarkup, isAutoTitleRel, noteLinkLabel, parseNoteLink } from '@/content/noteLink'
 import { listLinkTargets } from '@/content/outgoingLinks'

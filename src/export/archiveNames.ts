@@ -32,8 +32,8 @@ export function createArchiveFolder(name: string) {
       return notes.reserveName(`${title}.md`, count)
     },
     /** The path of a file that was already added, by its `key`. */
-    pathOf: (key: string): string | undefined => paths.get(key),
-    /** Reserves a path for a new file. Call only if `pathOf` has none, so that each file is stored once. */
+    getAssetPath: (key: string): string | undefined => paths.get(key),
+    /** Reserves a path for a new file. Call only if `getAssetPath` has none, so that each file is stored once. */
     reserveAssetPath(key: string, requestedName: string): string {
       const path = `assets/${assets.reserveName(requestedName)}`
       paths.set(key, path)

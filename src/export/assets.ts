@@ -27,7 +27,7 @@ export function extractDataUriImages(html: string, folder: ArchiveFolder): { htm
   const images: ExportAsset[] = []
   const rewritten = html.replace(dataImages, (_, start: string, quote: string, subtype: string, base64: string) => {
     const key = `${subtype} ${sha1Hex(base64)}`
-    let relPath = folder.pathOf(key)
+    let relPath = folder.getAssetPath(key)
     if (!relPath) {
       relPath = folder.reserveAssetPath(key, `${nameOfData(base64)}.${extensionForMime(`image/${subtype}`) || 'bin'}`)
       images.push({ relPath, base64 })
@@ -81,15 +81,15 @@ export async function collectMarkdownAttachments(
     const source = getServerUrl(mention)
     if (!source) return
     try {
-      if (!folder.pathOf(id)) {
+      if (!folder.getAssetPath(id)) {
         const { bytes, mimeType, filename } = await download(source)
         // Another note may have added the file during the download.
-        if (!folder.pathOf(id)) {
+        if (!folder.getAssetPath(id)) {
           onFile(folder.reserveAssetPath(id, sanitizeFileName(assetName({ id, filename, mimeType }), id)), bytes)
           stats.ok += 1
         }
       }
-      paths.set(id, getAssetUrl(folder.pathOf(id) as string))
+      paths.set(id, getAssetUrl(folder.getAssetPath(id) as string))
     } catch (error) {
       console.warn('[exportService] failed to download attachment for zip:', url, error)
       recordFailure(stats, { src: url, ...context, phase: 'download' }, error)

@@ -111,7 +111,7 @@ export async function exportNotebook(
     const statistics = {
       totalNotes: total,
       notebooks: folders.counts(),
-      imageStats: imageStats,
+      imageStats,
       formatStats: formats.stats,
     }
     await archive.add('metadata.json', createMetadataFile({ ...scope, ...statistics, places: archivedNotes }))
@@ -125,8 +125,8 @@ export async function exportNotebook(
       const message = describeMissingImages(imageStats)
       onProgress({ phase: 'error', current: imageStats.failed, total: imageStats.ok + imageStats.failed, message })
     }
-    const missing = notes.filter(({ id }) => unsentIds.has(id)).length
-    onProgress({ phase: 'done', current: total, total, message: describeExportResult(missing, lockedCount) })
+    const unsent = notes.filter(({ id }) => unsentIds.has(id)).length
+    onProgress({ phase: 'done', current: total, total, message: describeExportResult(unsent, lockedCount) })
     return true
   } catch (error) {
     console.error('导出笔记本失败:', error)
@@ -176,18 +176,18 @@ export async function packNote(
   archive: ArchiveWriter,
   { folder, path, notesById }: NoteLocation,
   note: DatedNote,
-  images: ExportImageStats,
+  stats: ExportImageStats,
   { inlineImages, linkedBlocks }: PackOptions,
 ): Promise<string> {
   const directory = path.slice(0, path.lastIndexOf('/') + 1)
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
-  if (inlineImages) text = await toMarkdownWithImages(note, images)
+  if (inlineImages) text = await toMarkdownWithImages(note, stats)
   else {
     const { markdown, images: embeddedImages } = noteToExportMarkdown(note, folder, linkedBlocks)
     for (const { relPath, base64 } of embeddedImages) await archive.add(directory + relPath, decodeBase64(base64))
     const writes: Promise<void>[] = []
-    text = await collectMarkdownAttachments(markdown, folder, images, context, (relPath, bytes) => {
+    text = await collectMarkdownAttachments(markdown, folder, stats, context, (relPath, bytes) => {
       writes.push(archive.add(directory + relPath, bytes))
     })
     await Promise.all(writes)
@@ -198,13 +198,13 @@ export async function packNote(
 }
 
 /** The note as a single Markdown text, with its images embedded. */
-export async function toMarkdownWithImages(note: DatedNote, images: ExportImageStats): Promise<string> {
+export async function toMarkdownWithImages(note: DatedNote, stats: ExportImageStats): Promise<string> {
   const context = { noteId: note.id, noteTitle: note.title }
   if (note.contentFormat === 'markdown') {
-    return inlineRemoteImages(note.content || note.contentText || '', images, context, { isMarkdown: true })
+    return inlineRemoteImages(note.content || note.contentText || '', stats, context, { isMarkdown: true })
   }
   const html = richTextContentToHtml(note.content, note.contentText)
-  return htmlToExportMarkdown(await inlineRemoteImages(html, images, context))
+  return htmlToExportMarkdown(await inlineRemoteImages(html, stats, context))
 }
 
 /** Tolerates line breaks and truncated data, as in some pasted images. */

@@ -21,11 +21,11 @@ export async function requestNotePrint(html: string, title: string): Promise<Pri
     contentWindow.addEventListener('afterprint', () => setTimeout(remove, 1000), { once: true })
     void wait(dialogTimeout).then(remove)
     // Browsers use the title of the outer page as the name of a saved PDF.
-    const ownTitle = document.title
+    const pageTitle = document.title
     document.title = title
     contentWindow.focus()
     contentWindow.print()
-    document.title = ownTitle
+    document.title = pageTitle
     return { ok: true }
   } catch (error) {
     remove()

@@ -89,12 +89,12 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
     const boxes = children.map((child) => child.getBoundingClientRect())
     const first = boxes.findIndex(({ bottom }) => bottom >= from)
     const last = boxes.findLastIndex(({ top }) => top <= to)
-    const shell = element.cloneNode(false) as HTMLElement
+    const clone = element.cloneNode(false) as HTMLElement
     if (first > 0) {
       const { paddingTop, borderTopWidth } = getComputedStyle(element)
-      const inner =
+      const contentTop =
         element.getBoundingClientRect().top + Number.parseFloat(paddingTop) + Number.parseFloat(borderTopWidth)
-      shell.append(createSpacer(element, (boxes[first]?.top ?? 0) - inner))
+      clone.append(createSpacer(element, (boxes[first]?.top ?? 0) - contentTop))
     }
     for (const [index, child] of children.entries()) {
       if (first === -1 || index < first || index > last) continue
@@ -105,9 +105,9 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
           childCopy.setAttribute('value', String((element as HTMLOListElement).start + index))
         }
       }
-      shell.append(childCopy)
+      clone.append(childCopy)
     }
-    return shell
+    return clone
   }
 
   function copyWhole(element: Element): Node {

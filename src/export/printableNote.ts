@@ -7,7 +7,7 @@ import { footnoteToHtml } from '@/content/markdownToHtml'
 import type { EmptyKindName } from '@/content/nodeKinds'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
-import { sanitize, sanitizeDisplayHtml, sanitizeFormulaHtml } from '@/content/sanitize'
+import { sanitizeDisplayHtml, sanitizeFormulaHtml, sanitizeWithConfig } from '@/content/sanitize'
 import { findSidewaysPictures, frameSidewaysPicture } from '@/content/sidewaysPictures'
 import { showTaskBoxes } from '@/content/taskBoxes'
 import { renderLatex } from '@/content/typesetter'
@@ -67,7 +67,7 @@ export async function renderPrintableNote(note: PrintableNote, theme: DiagramThe
   const images = createImageStats()
   const html = await withLinkTitlesInHtml(noteContentToExportHtml(note.content, note.contentText, note.contentFormat))
   const inlinedHtml = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
-  const body = parseInertHtml(sanitize(inlinedHtml, sanitizeOptions))
+  const body = parseInertHtml(sanitizeWithConfig(inlinedHtml, sanitizeOptions))
   removePositions(body)
   centerLonePictures(body)
   for (const folded of body.querySelectorAll('details')) folded.open = true

@@ -38,7 +38,7 @@ export async function exportAllNotes(
       onProgress({ phase: 'error', current: 0, total: 0, message })
       return false
     }
-    const missing = notes.filter(({ id }) => unsentIds.has(id)).length
+    const unsent = notes.filter(({ id }) => unsentIds.has(id)).length
     const folders = createArchiveFolders()
     const linkedBlocks = await findLinkedBlocks(notes)
     const pause = createYieldToMain()
@@ -93,7 +93,7 @@ export async function exportAllNotes(
     await api.downloadMarkdownExport(downloadToken, filename)
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     // Repeats the missing files, since only the last message stays visible.
-    const summary = [describeExportResult(missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
+    const summary = [describeExportResult(unsent, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
     onProgress({ phase: 'done', current: total, total, message: summary })
     return true
   } catch (error) {

@@ -42,7 +42,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
   const { t } = useTranslation()
   const [file, setFile] = useState<FileDetails | null>(null)
   const [isExpanded, setExpanded] = useState(false)
-  const [isSaving, setSaving] = useState(false)
+  const [isDownloading, setDownloading] = useState(false)
   const [beginRequest] = useState(trackLatestRequest)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new id starts over, a new callback doesn't
@@ -65,9 +65,9 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
 
   const download = async () => {
     if (!file) return
-    setSaving(true)
+    setDownloading(true)
     await saveFile(file)
-    setTimeout(() => setSaving(false), 200)
+    setTimeout(() => setDownloading(false), 200)
   }
 
   const remove = async () => {
@@ -102,7 +102,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
         file && (
           <>
             {isDownloadAllowed(file.url) && (
-              <Button icon={<Download />} busy={isSaving} onClick={download} className="flex-1">
+              <Button icon={<Download />} busy={isDownloading} onClick={download} className="flex-1">
                 {t('files.downloadFile')}
               </Button>
             )}

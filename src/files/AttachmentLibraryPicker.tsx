@@ -35,7 +35,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
   const [files, setFiles] = useState<readonly LibraryFile[]>([])
   const [isLoading, setLoading] = useState(true)
   const [error, setError] = useState('')
-  const [active, setActive] = useState(0)
+  const [activeIndex, setActiveIndex] = useState(0)
   const [beginRequest] = useState(trackLatestRequest)
   const field = useRef<HTMLInputElement>(null)
   const listId = useId()
@@ -43,7 +43,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
   useEffect(() => {
     if (!open) return
     setQuery('')
-    setActive(0)
+    setActiveIndex(0)
   }, [open])
 
   useEffect(() => {
@@ -58,7 +58,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
         const { items } = await api.files.list({ ...(q && { q }), ...page })
         if (!isLatest()) return
         setFiles(items)
-        setActive(0)
+        setActiveIndex(0)
       } catch (error) {
         if (!isLatest()) return
         console.error('[AttachmentLibraryPicker] load failed:', error)
@@ -75,14 +75,14 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
   }, [open, query, beginRequest])
 
   useEffect(() => {
-    document.getElementById(`${listId}-${active}`)?.scrollIntoView({ block: 'nearest' })
-  }, [active, listId])
+    document.getElementById(`${listId}-${activeIndex}`)?.scrollIntoView({ block: 'nearest' })
+  }, [activeIndex, listId])
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent) || isLoading || files.length === 0) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    const chosen = files[active]
-    if (step) setActive((active + step + files.length) % files.length)
+    const chosen = files[activeIndex]
+    if (step) setActiveIndex((activeIndex + step + files.length) % files.length)
     else if (event.key === 'Enter' && chosen) onSelect(chosen)
     else return
     event.preventDefault()
@@ -110,7 +110,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
             role="combobox"
             aria-expanded
             aria-controls={listId}
-            aria-activedescendant={files.length > 0 ? `${listId}-${active}` : undefined}
+            aria-activedescendant={files.length > 0 ? `${listId}-${activeIndex}` : undefined}
             aria-label={t('tiptap.attachmentSearchPlaceholder')}
             placeholder={t('tiptap.attachmentSearchPlaceholder')}
             value={query}
@@ -142,8 +142,8 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
             key={file.id}
             id={`${listId}-${index}`}
             file={file}
-            active={index === active}
-            onHover={() => setActive(index)}
+            active={index === activeIndex}
+            onHover={() => setActiveIndex(index)}
             onSelect={() => onSelect(file)}
           />
         ))}

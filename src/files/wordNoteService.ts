@@ -7,7 +7,7 @@ import './wordImport/texts'
 /** Import and export of Word documents. Loaded on first use. */
 export { pickDocxFile } from './word/docxFile'
 export { downloadDocxBlob, exportNoteAsDocx } from './word/exportNoteAsDocx'
-export { replaceWordAttachment, wordFileLabel } from './word/wordNote'
+export { replaceWordAttachment, wordFileLabel } from './word/wordAttachment'
 export { docxToHtml } from './wordImport/docxToHtml'
 
 /** Imports a Word document as a note and shows the progress. Rejects if the user closes the dialog after an error. */
@@ -19,7 +19,7 @@ export function importDocxAsNote({ notebookId, file }: { notebookId: string; fil
       leftovers = await rollbackDocxImport(leftovers)
       if (leftovers?.note === 'there') {
         const error = new DocxImportError('SAVE_FAILED', t('wordImport.remains.stillThere'))
-        throw Object.assign(error, { remains: leftovers })
+        throw Object.assign(error, { leftovers })
       }
     }
     try {

@@ -7,7 +7,7 @@ import { loadShellTexts } from './shell'
 import type { Language } from './texts'
 import { createTranslator, type Translator, toSupportedLanguage } from './translator'
 
-export type { DescribedIn, TextIn, TextKey } from './keys'
+export type { DescribedTextIn, TextIn, TextKey } from './keys'
 
 export { type Language, languages } from './texts'
 

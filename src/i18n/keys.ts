@@ -28,5 +28,5 @@ export type TextIn<T extends string> = TextKey extends infer Key
   : never
 
 /** The names in a group that also have a description: "bold" if "boldDesc" exists. */
-export type DescribedIn<T extends string> =
+export type DescribedTextIn<T extends string> =
   TextIn<T> extends infer Name ? (Name extends `${infer Described}Desc` ? Described : never) : never

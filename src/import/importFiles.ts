@@ -57,14 +57,14 @@ export function importNotes(
 ): Promise<ImportRunResult> {
   const selected = records.filter(({ selected }) => selected)
   const total = selected.length
-  function reject(message: string): Promise<ImportRunResult> {
+  function fail(message: string): Promise<ImportRunResult> {
     onProgress({ phase: 'error', current: 0, total, message })
     return Promise.resolve(emptyResult)
   }
-  if (total === 0) return reject(t('importedNotes.noFilesSelected'))
+  if (total === 0) return fail(t('importedNotes.noFilesSelected'))
   const packageFile = selected.find(({ __sornaRoundTripPackage }) => __sornaRoundTripPackage)?.__sornaRoundTripPackage
   if (!packageFile) return confirmBeforeUnload(() => importFileRecords(selected, notebookId, onProgress, options))
-  if (total > 1) return reject(t('importedNotes.packageAlone'))
+  if (total > 1) return fail(t('importedNotes.packageAlone'))
   return importWholePackage(packageFile, selected, notebookId, onProgress, options)
 }
 

@@ -5,7 +5,7 @@ import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
-import { escapeLinkText } from '@/content/fileLinks'
+import { escapeLinkText } from '@/content/linkText'
 import { hasUnnamedLinks, withLinkTitles } from '@/content/linkTitles'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { findNoteLinkMarkup } from '@/content/noteLink'
@@ -234,7 +234,7 @@ interface NoteWithFiles<T> {
   sent: T
   files: readonly VaultEntry[]
   text: string
-  convertText(text: string, addresses: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
+  convertText(text: string, urls: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
 }
 
 /** Sends notes while the page reads further files, in batches or with files. A rejected one doesn't affect others. */
@@ -262,9 +262,9 @@ export function createNoteSender<T extends PositionedNote>(
       const [created] = await store([sent])
       if (!created) return
       try {
-        const addresses = await upload(sent, created, files)
-        if (addresses.size > 0) {
-          const finalText = await convertText(await replaceStoredImages(text, created), addresses)
+        const urls = await upload(sent, created, files)
+        if (urls.size > 0) {
+          const finalText = await convertText(await replaceStoredImages(text, created), urls)
           await completeNote(created, { ...finalText, updatedAt: sent.note.updatedAt })
         }
       } catch (error) {
@@ -278,7 +278,7 @@ export function createNoteSender<T extends PositionedNote>(
   }
 
   async function upload(sent: T, { id }: CreatedNote, files: readonly VaultEntry[]): Promise<Map<string, string>> {
-    const addresses = new Map<string, string>()
+    const urls = new Map<string, string>()
     for (const [index, entry] of files.entries()) {
       const { fileName, vaultPath, lastModified } = entry
       onUploading?.(sent, entry, index + 1, files.length)
@@ -288,13 +288,13 @@ export function createNoteSender<T extends PositionedNote>(
         const options = { type, lastModified: lastModified || Date.now() }
         const { url } = await api.attachments.upload(id, new File([content], safeUploadFileName(fileName), options))
         if (!url) throw new Error(t('importRun.noAddress'))
-        addresses.set(vaultPath, url)
+        urls.set(vaultPath, url)
       } catch (error) {
         if (isRetryableError(error)) throw error
         onIncomplete(sent, error, entry)
       }
     }
-    return addresses
+    return urls
   }
 
   /** Registers a request that has started, and waits while the maximum number is running. */

@@ -104,7 +104,7 @@ function arrange(
 
   const followers = new Map<string, string[]>()
   /** For each name, the next one if both were moved together. Names that the other side put in between come first. */
-  const follower = new Map<string, string>()
+  const adjacent = new Map<string, string>()
   for (const side of sides) {
     const otherSide = side === own ? other : own
     const inBase = side.moved.size > 0 ? base.filter((name) => side.positions.has(name)) : []
@@ -116,7 +116,7 @@ function arrange(
       if (!isKnown && !isIncluded(name)) continue
       if (findPlacingSide(name) === side) {
         const following = followers.get(previous)
-        if (isKnown && nextInBase.get(previousInBase) === name) follower.set(previousInBase, name)
+        if (isKnown && nextInBase.get(previousInBase) === name) adjacent.set(previousInBase, name)
         else if (following) following.push(name)
         else followers.set(previous, [name])
       }
@@ -132,7 +132,7 @@ function arrange(
     const stack = [first]
     for (let name = stack.pop(); name !== undefined; name = stack.pop()) {
       if (name !== listStart && isIncluded(name)) order.push(name)
-      const following = [...(followers.get(name) ?? []), ...(follower.has(name) ? [follower.get(name) as string] : [])]
+      const following = [...(followers.get(name) ?? []), ...(adjacent.has(name) ? [adjacent.get(name) as string] : [])]
       while (following.length > 0) stack.push(following.pop() as string)
     }
   }

@@ -49,7 +49,7 @@ export function mergeTextPieces(base: string, own: string, other: string, hints:
   const arrived = hints.sent?.filter((text) => hasArrived(text, base, other, hints)) ?? []
   const mergeBase = arrived.reduce((most, text) => (text.length >= most.length ? text : most), arrived[0] ?? base)
   const budget: DiffBudget = { remaining: maxComparisons }
-  const [mine, theirs] = separate(mergeBase, findChanges(mergeBase, own, budget), findChanges(mergeBase, other, budget))
+  const [mine, theirs] = refine(mergeBase, findChanges(mergeBase, own, budget), findChanges(mergeBase, other, budget))
   const merged: TextMerge = { pieces: [], clashes: [] }
   const positions = { base: 0, own: 0, other: 0 }
   while (mine.length + theirs.length > 0) {
@@ -101,7 +101,7 @@ interface Change extends TextChange {
 }
 
 /** Marks removed spaces that stay. Reduces both sides' changes of one word to the letters that they inserted. */
-function separate(base: string, mine: readonly TextChange[], theirs: readonly TextChange[]): [Change[], Change[]] {
+function refine(base: string, mine: readonly TextChange[], theirs: readonly TextChange[]): [Change[], Change[]] {
   function markKeptSpaces(changes: readonly TextChange[], others: readonly TextChange[]): Change[] {
     return changes.map((change) => {
       const { from, to, insert } = change
@@ -177,8 +177,8 @@ interface RangeTexts {
   budget: DiffBudget
 }
 
-function mergeRange({ pieces, clashes }: TextMerge, before: string, written: RangeTexts): void {
-  const { own, other, positions } = written
+function mergeRange({ pieces, clashes }: TextMerge, before: string, rangeTexts: RangeTexts): void {
+  const { own, other, positions } = rangeTexts
   const [mine, theirs] = [
     { text: own, own: positions.own },
     { text: other, other: positions.other },
@@ -189,7 +189,7 @@ function mergeRange({ pieces, clashes }: TextMerge, before: string, written: Ran
   // One side removed what the other edited: the edit wins.
   else if (!own.trim() || !other.trim()) pieces.push(other.trim() ? theirs : mine)
   else {
-    const insertions = mergeInsertions(written)
+    const insertions = mergeInsertions(rangeTexts)
     if (insertions.isClash) clashes.push(before)
     for (const piece of insertions.pieces) pieces.push(piece)
   }
@@ -203,13 +203,13 @@ function createPieces(
   sides: readonly ('own' | 'other')[],
 ): MergedPiece[] {
   const { from, to, insert } = replacedRange(before, after)
-  const written: MergedPiece = { text: insert }
+  const changed: MergedPiece = { text: insert }
   const endPositions = { base: positions.base + to, own: positions.own + to, other: positions.other + to }
   for (const side of sides) {
-    written[side] = positions[side] + from
+    changed[side] = positions[side] + from
     endPositions[side] += after.length - before.length
   }
-  return [{ text: before.slice(0, from), ...positions }, written, { text: before.slice(to), ...endPositions }]
+  return [{ text: before.slice(0, from), ...positions }, changed, { text: before.slice(to), ...endPositions }]
 }
 
 /** A word with the space before it, or a whole line if the insertion has several. */
@@ -233,9 +233,9 @@ function mergeInsertions({ own, other, positions, hints, budget }: RangeTexts): 
   const isEnded = own.endsWith('\n') && other.endsWith('\n')
   const defaultPattern = /\n/.test(own + other) ? (isEnded ? /[^\n]*\n+/g : /\n*[^\n]+|\n+$/g) : spacedWords
   const partPattern = own.length + other.length > maxInPlace ? wholeText : defaultPattern
-  function readParts(written: string, side: 'own' | 'other'): Part[] {
-    const end = written.trimEnd().length
-    return Array.from(written.matchAll(partPattern), ({ 0: text, index: from }, index) => {
+  function readParts(insertion: string, side: 'own' | 'other'): Part[] {
+    const end = insertion.trimEnd().length
+    return Array.from(insertion.matchAll(partPattern), ({ 0: text, index: from }, index) => {
       const isLast = from + text.trimEnd().length >= end
       const content = text.trim()
       return {

@@ -7,8 +7,8 @@ const writingKeys = new Set(['Enter', 'Backspace', 'Delete'])
  * after typing or clicking in the text, until Escape. Tab after Escape jumps behind the editor, past its checkboxes and
  * buttons. `notify` receives each change.
  */
-export function watchTabIndentation(text: HTMLElement, notify: (isIndenting: boolean) => void): () => void {
-  const ownerDocument = text.ownerDocument
+export function watchTabIndentation(editor: HTMLElement, notify: (isIndenting: boolean) => void): () => void {
+  const ownerDocument = editor.ownerDocument
   let isIndenting = false
   /** The last input on the page was Tab: the focus came by keyboard. */
   let isTabNavigation = false
@@ -29,12 +29,12 @@ export function watchTabIndentation(text: HTMLElement, notify: (isIndenting: boo
     const isWriting = writingKeys.has(event.key) || (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
     if (isComposing(event) || isWriting) startIndenting()
     else if (event.key === 'Escape') setIndenting(false)
-    if (hasEscaped && event.key === 'Tab' && !event.shiftKey) focusBehind(text)
+    if (hasEscaped && event.key === 'Tab' && !event.shiftKey) focusBehind(editor)
     hasEscaped = event.key === 'Escape'
   }
 
   function handleFocusIn({ relatedTarget }: FocusEvent): void {
-    if (isTabNavigation && !(relatedTarget instanceof Node && text.contains(relatedTarget))) setIndenting(false)
+    if (isTabNavigation && !(relatedTarget instanceof Node && editor.contains(relatedTarget))) setIndenting(false)
   }
 
   // In the capture phase, since the editor may stop propagation.
@@ -42,20 +42,20 @@ export function watchTabIndentation(text: HTMLElement, notify: (isIndenting: boo
   const captureOptions = { capture: true, signal: abortController.signal }
   ownerDocument.addEventListener('keydown', trackLastInput, captureOptions)
   ownerDocument.addEventListener('pointerdown', trackLastInput, captureOptions)
-  text.addEventListener('keydown', handleKeyDown, captureOptions)
-  text.addEventListener('pointerdown', startIndenting, captureOptions)
-  text.addEventListener('beforeinput', startIndenting, captureOptions)
-  text.addEventListener('paste', startIndenting, captureOptions)
-  text.addEventListener('focusin', handleFocusIn, captureOptions)
+  editor.addEventListener('keydown', handleKeyDown, captureOptions)
+  editor.addEventListener('pointerdown', startIndenting, captureOptions)
+  editor.addEventListener('beforeinput', startIndenting, captureOptions)
+  editor.addEventListener('paste', startIndenting, captureOptions)
+  editor.addEventListener('focusin', handleFocusIn, captureOptions)
   return () => abortController.abort()
 }
 
 /** Puts the focus on a temporary element behind the text. The browser's own Tab then moves on from there. */
-function focusBehind(text: HTMLElement): void {
-  const focusTarget = text.ownerDocument.createElement('span')
+function focusBehind(editor: HTMLElement): void {
+  const focusTarget = editor.ownerDocument.createElement('span')
   focusTarget.tabIndex = -1
   focusTarget.style.position = 'absolute'
-  text.after(focusTarget)
+  editor.after(focusTarget)
   focusTarget.focus({ preventScroll: true })
   setTimeout(() => focusTarget.remove())
 }

@@ -76,7 +76,7 @@ export function MindMapHeader({
   const isFocused = useEditor(editor, (state) => state.focusId !== null)
   const isRelating = useEditor(editor, (state) => state.relation !== null)
   const layout = useEditor(editor, (state) => layoutOf(state.document))
-  const zoom = useCanvasView(view, (now) => Math.round(now.get().zoom * 100))
+  const zoom = useCanvasView(view, (currentView) => Math.round(currentView.get().zoom * 100))
   const { canWrite } = editor
   const toggleLayout = () =>
     editor.run(({ document }) => ({

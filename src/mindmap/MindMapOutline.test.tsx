@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { MindMap } from '@/api/records'
-import { documentNamed } from './document'
+import { createDocument } from './document'
 import { createMindMapEditor, type MindMapEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import { useMindMapKeys } from './keys'
@@ -11,7 +11,7 @@ import { NodeField } from './nodes/NodeField'
 afterEach(cleanup)
 
 function openEditor() {
-  const { root } = documentNamed('Garden')
+  const { root } = createDocument('Garden')
   const children = ['Soil', 'Seeds', 'Tools'].map((text) => ({ id: text, text, children: [] }))
   const save = vi.fn()
   const data = JSON.stringify({ root: { ...root, children } })

@@ -178,7 +178,7 @@ export function MindMapPage() {
         </aside>
       )}
       {open ? (
-        <OpenMindMap
+        <MindMapView
           key={open.openingId}
           open={open}
           saveState={saveState}
@@ -208,7 +208,7 @@ export function MindMapPage() {
           placeholder={'# …\n## …\n- …'}
           rows={12}
           action={t('mindMap.importAction')}
-          failed={t('mindMap.importFailed')}
+          errorText={t('mindMap.importFailed')}
           onSend={importOutline}
           onClose={() => setDialog(null)}
           className="font-mono"
@@ -249,7 +249,7 @@ function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () =>
   }, [openMindMap, load])
 }
 
-interface OpenMindMapProps {
+interface MindMapViewProps {
   open: OpenMap
   saveState: SaveState
   isPhone: boolean
@@ -261,7 +261,7 @@ interface OpenMindMapProps {
   onImport: (() => void) | undefined
 }
 
-function OpenMindMap({
+function MindMapView({
   open,
   saveState,
   isPhone,
@@ -270,7 +270,7 @@ function OpenMindMap({
   onOpenList,
   onExport,
   onImport,
-}: OpenMindMapProps) {
+}: MindMapViewProps) {
   const { t } = useTranslation()
   const { map, editor, view } = open
   const [isOutlineOpen, setOutlineOpen] = useState(false)

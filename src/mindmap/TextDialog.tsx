@@ -18,7 +18,7 @@ interface TextDialogProps {
   /** The existing text, which may be cleared. Without it, text is required. */
   text?: string
   action: string
-  failed?: string
+  errorText?: string
   /** The store in which unsent text is kept, and the subject that it belongs to. */
   draftKey: string
   subjectId?: string
@@ -36,7 +36,7 @@ export function TextDialog({
   className,
   text: initialText,
   action,
-  failed,
+  errorText,
   draftKey: storeName,
   subjectId,
   onSend,
@@ -46,7 +46,7 @@ export function TextDialog({
   const formId = useId()
   const field = useRef<HTMLTextAreaElement>(null)
   const [draft, saveDraft] = usePersistedDraft<{ text: string; base: string }>(storeName, subjectId)
-  const { isBusy, error, send } = useSending(failed)
+  const { isBusy, error, send } = useSending(errorText)
   const { text, base } = draft ?? { text: initialText ?? '', base: initialText ?? '' }
   const isTextMissing = initialText === undefined && !text.trim()
   const submit = (event: SubmitEvent) => {

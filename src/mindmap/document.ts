@@ -74,7 +74,7 @@ export function parseMindMapData(data: string | undefined): MindMapDocument | nu
 }
 
 /** A map with one node, used when the data can't be read. */
-export const documentNamed = (title: string): MindMapDocument => ({ root: { id: 'root', text: title, children: [] } })
+export const createDocument = (title: string): MindMapDocument => ({ root: { id: 'root', text: title, children: [] } })
 
 export function nodeStyleOf(document: MindMapDocument): MindMapNodeStyle {
   return document.appearance?.nodeStyle === 'minimal' ? 'minimal' : 'card'

@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { readNetworkFirst } from '@/api/routeHelpers'
-import type { OnLateResponse } from '@/api/services'
+import type { OnSlowResponse } from '@/api/services'
 import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { getMeta, setMeta } from '@/offline'
@@ -23,7 +23,7 @@ const listKey = (workspaceId: string) => `mindmaps:${workspaceId}`
 export const keepMap = (map: MindMap) => setMeta({ [mapKey(map.id)]: map })
 
 /** Reads a map. `onSlowResponse` is called if the local copy is returned because the server is slow. */
-export function readMap(id: string, onSlowResponse?: OnLateResponse<MindMap>): Promise<MindMap> {
+export function readMap(id: string, onSlowResponse?: OnSlowResponse<MindMap>): Promise<MindMap> {
   async function loadMap(): Promise<MindMap> {
     try {
       return await api.getMindMap(id)
@@ -47,7 +47,7 @@ export async function keepLists(workspaceId: string, lists: MapLists): Promise<v
 /** Reads the maps and folders of a space. `isCopy` marks local copies. */
 export function readLists(
   workspaceId: string,
-  onSlowResponse: OnLateResponse<MapLists>,
+  onSlowResponse: OnSlowResponse<MapLists>,
 ): Promise<MapLists & { isCopy?: boolean }> {
   async function loadLists(): Promise<MapLists> {
     const [maps, folders] = await Promise.all([api.getMindMaps(), api.getMindMapFolders().catch(() => undefined)])

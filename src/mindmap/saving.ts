@@ -60,12 +60,12 @@ export const mindMapSaving = createMindMapSaving()
 function createMindMapSaving() {
   let listener: Partial<SavingListener> = {}
   const entries = new Map<string, Entry>()
-  const confirmed = new Map<string, Pick<Entry, 'version' | 'base' | 'baseTitle'>>()
+  const mergeBases = new Map<string, Pick<Entry, 'version' | 'base' | 'baseTitle'>>()
   /** Delay before storing a map locally. It increases for large maps, so that typing isn't blocked. */
   let storeDelay = minStoreDelay
 
   function recordServerMap(map: MindMap, scope = getOfflineScope(), baseTitle = map.title): void {
-    confirmed.set(map.id, { version: map.version, base: map.data, baseTitle })
+    mergeBases.set(map.id, { version: map.version, base: map.data, baseTitle })
     if (scope === getOfflineScope()) void keepMap(map)
   }
 
@@ -76,7 +76,7 @@ function createMindMapSaving() {
 
   function schedule(map: Entry['map'], document: MindMapDocument, title?: string): void {
     const existing = entries.get(map.id)
-    const entry = existing ?? newEntry({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
+    const entry = existing ?? newEntry({ map, document, ...(mergeBases.get(map.id) ?? { version: 0, base: '' }) })
     Object.assign(entry, { map, document, ...(title !== undefined && { title, titleStep: nextWriteStamp() }) })
     entries.set(map.id, entry)
     entry.storeTimer ||= setTimeout(() => storeLocally(entry), storeDelay)

@@ -11,7 +11,7 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
 import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
-import { getFocusTarget, returnFocusSoon } from '@/ui/returnFocus'
+import { captureFocus, returnFocusSoon } from '@/ui/returnFocus'
 import { useLongPress } from '@/ui/useLongPress'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -81,7 +81,7 @@ function NoteListContent() {
   const hasFailed = loadResult.hasFailed || isTrashUnavailable
   const isCalendarShown = isCalendarOpen && !isInTrash && viewMode !== 'search'
   const dayCounts = useDayCounts(view, isCalendarShown)
-  const selection = useNoteSelection(rows, getSelectionScope(view))
+  const selection = useNoteSelection(rows, getSelectionResetKey(view))
   const actions = useMemo(() => createNoteListActions(app, getState, reload), [app, getState, reload])
 
   const [moveRequest, setMoveRequest] = useState<MoveNotesRequest | null>(null)
@@ -227,7 +227,7 @@ function NoteListContent() {
             activeNoteId={activeNoteId}
             contextNoteId={menu.isOpen ? menu.targetId : null}
             draggedNoteId={reorder.draggedNoteId}
-            dropPlace={reorder.target}
+            dropTarget={reorder.target}
             selectedIds={selection.ids}
             sharedIds={sharedIds}
             notebookLabels={notebookLabels}
@@ -289,7 +289,13 @@ function NoteListContent() {
 }
 
 /** Identifies the notes that a selection belongs to. Changing the sort order keeps the selection. */
-function getSelectionScope({ viewMode, selectedNotebookId, searchQuery, selectedTagIds, day }: NoteListView): string {
+function getSelectionResetKey({
+  viewMode,
+  selectedNotebookId,
+  searchQuery,
+  selectedTagIds,
+  day,
+}: NoteListView): string {
   return JSON.stringify([viewMode, selectedNotebookId, searchQuery, selectedTagIds, day])
 }
 
@@ -328,7 +334,7 @@ function useNoteCreation() {
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
     else if (notebook || notebooks.length === 0) void createNoteInNotebook(notebook?.id, kind)
     // The user may start typing before the dialog is open.
-    else setPending({ kind, notebooks, origin: getFocusTarget(), typing: captureTyping() })
+    else setPending({ kind, notebooks, origin: captureFocus(), typing: captureTyping() })
   }
 
   const picker = (

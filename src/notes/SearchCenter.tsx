@@ -12,7 +12,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
-import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
+import { captureFocus, returnFocus } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
@@ -47,7 +47,7 @@ export function SearchCenter() {
   const [order, setOrder] = useState<SearchOrder>('relevance')
   const [active, setActive] = useState(0)
   const { leave: leaveView, switchToTree, openHit } = useSearchExits()
-  const [previousFocus] = useState(getFocusTarget)
+  const [previousFocus] = useState(captureFocus)
   const leave = () => {
     leaveView()
     // The focus returns after the previous view has been rendered.

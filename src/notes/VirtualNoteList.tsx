@@ -18,7 +18,7 @@ interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div
   activeNoteId: string | null
   contextNoteId: string | null
   draggedNoteId: string | null
-  dropPlace: DropTarget | null
+  dropTarget: DropTarget | null
   selectedIds: ReadonlySet<string>
   sharedIds: ReadonlySet<string>
   /** Folder labels by notebook id. Without them, cards are less high. */
@@ -46,7 +46,7 @@ export function VirtualNoteList({
   activeNoteId,
   contextNoteId,
   draggedNoteId,
-  dropPlace,
+  dropTarget,
   selectedIds,
   sharedIds,
   notebookLabels,
@@ -100,7 +100,7 @@ export function VirtualNoteList({
               active={note.id === activeNoteId}
               isContextTarget={note.id === contextNoteId}
               isDragged={note.id === draggedNoteId}
-              dropSide={note.id === dropPlace?.noteId ? (dropPlace.isAfter ? 'after' : 'before') : undefined}
+              dropSide={note.id === dropTarget?.noteId ? (dropTarget.isAfter ? 'after' : 'before') : undefined}
               selected={selectedIds.has(note.id)}
               isShared={sharedIds.has(note.id)}
               notebookLabel={notebookLabels && (notebookLabels.get(note.notebookId) ?? unknownNotebook)}

@@ -96,8 +96,8 @@ async function writePdf(note: Note, onProgress: OnProgress): Promise<true | 'can
   const { ok, mode, error, failedResources = [], warnings = [] } = await exportSingleNoteAsPDF(note)
   if (!ok && mode !== 'canceled') throw new Error(error)
   const lost = failedResources.length
-  const notified = lost > 0 ? [describeLostPictures(failedResources), ...warnings] : warnings
-  for (const message of notified) onProgress({ phase: 'error', current: lost, total: lost, message })
+  const messages = lost > 0 ? [describeLostPictures(failedResources), ...warnings] : warnings
+  for (const message of messages) onProgress({ phase: 'error', current: lost, total: lost, message })
   return ok || 'cancelled'
 }
 

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import type { NoteQuery } from '@/api/listedNotes'
 import type { NoteListPatch } from '@/api/realtime'
 import type { NoteListItem, SearchHit } from '@/api/records'
-import type { OnLateResponse } from '@/api/services'
+import type { OnSlowResponse } from '@/api/services'
 import { toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import type { AppState } from '@/shell/store'
@@ -31,7 +31,7 @@ export function getNoteListQuery({
 
 export async function requestNotes(
   { viewMode, selectedNotebookId, selectedTagIds, searchQuery, day, sort }: NoteListView,
-  onSlowResponse?: OnLateResponse<NoteListItem[]>,
+  onSlowResponse?: OnSlowResponse<NoteListItem[]>,
 ): Promise<NoteListItem[]> {
   if (viewMode === 'search' && searchQuery) return (await searchNotes(searchQuery)).map(searchHitToListItem)
   const query: NoteQuery = { sortBy: sort.by, sortOrder: sort.dir, ...(day && { dateFrom: day, dateTo: day }) }

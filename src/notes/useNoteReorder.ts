@@ -53,8 +53,8 @@ export function useNoteReorder(options: NoteReorderOptions) {
       const shown = new Set(notes.map(({ id }) => id))
       setNotes([...notes, ...getState().notes.filter(({ id }) => !shown.has(id))])
       try {
-        const { isJoined } = await api.reorderNotes(items, previousRows)
-        if (isJoined) await latest.current.reload()
+        const { isJoined: isMerged } = await api.reorderNotes(items, previousRows)
+        if (isMerged) await latest.current.reload()
         else void putSortOrders(items)
         toast.success(t('notes.reorder.saved'))
       } catch (error) {

@@ -49,7 +49,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const notes = useAppValue(({ notes }) => notes)
   const refreshToken = useAppValue(({ notesRefreshToken }) => notesRefreshToken)
   const isRequesting = useAppValue(({ isLoading }) => isLoading)
-  const [completedQuery, setAnsweredQuery] = useState('')
+  const [completedQuery, setCompletedQuery] = useState('')
   const [hasFailed, setFailed] = useState(false)
   const query = getNoteListQuery(view)
   const viewRef = useLatest({ view, query })
@@ -112,7 +112,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
       fail(error)
     }
     if (!isLatest()) return
-    setAnsweredQuery(query)
+    setCompletedQuery(query)
     actions.setLoading(false)
     if (isOfflineDataMode()) retryBackoff.tryLater(retryLoad)
     else retryBackoff.end()
@@ -135,8 +135,8 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const { viewMode, sort } = view
   const rows = useMemo(() => {
     if (!areNotebooksLoaded) return []
-    const open = locked.size > 0 ? notes.filter(({ notebookId }) => !locked.has(notebookId)) : notes
-    return withCurrentTitles(orderNoteListRows(open, sort, viewMode))
+    const unlocked = locked.size > 0 ? notes.filter(({ notebookId }) => !locked.has(notebookId)) : notes
+    return withCurrentTitles(orderNoteListRows(unlocked, sort, viewMode))
   }, [notes, locked, areNotebooksLoaded, sort, viewMode])
 
   const isLoading = isRequesting || completedQuery !== query || !areNotebooksLoaded
@@ -149,9 +149,9 @@ export function useAreNotebooksLoaded(): boolean {
   const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
   const workspaceId = useCurrentWorkspace()
   /** The space whose notebooks were loaded, even if it has none. */
-  const [loadedWorkspaceId, setAsked] = useState<string | null>(null)
+  const [loadedWorkspaceId, setLoadedWorkspaceId] = useState<string | null>(null)
   useEffect(() => {
-    if (!hasNotebooks) void refreshNotebooks().then(() => setAsked(workspaceId))
+    if (!hasNotebooks) void refreshNotebooks().then(() => setLoadedWorkspaceId(workspaceId))
   }, [refreshNotebooks, hasNotebooks, workspaceId])
 
   return hasNotebooks || loadedWorkspaceId === workspaceId

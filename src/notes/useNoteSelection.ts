@@ -20,14 +20,14 @@ interface Selected {
 
 const emptySelection: Selected = { ids: new Set(), anchor: null }
 
-/** Escape, the phone's back button and a new `scope` clear the selection. */
-export function useNoteSelection(rows: readonly NoteListItem[], scope: string): NoteSelection {
+/** Escape, the phone's back button and a new `resetKey` clear the selection. */
+export function useNoteSelection(rows: readonly NoteListItem[], resetKey: string): NoteSelection {
   const [selected, setSelected] = useState(emptySelection)
   const latest = useLatest({ rows, selected })
   const clear = useCallback(() => setSelected(emptySelection), [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new key clears the selection
-  useEffect(clear, [scope, clear])
+  useEffect(clear, [resetKey, clear])
 
   useLayer(selected.ids.size > 0, clear, 'page')
 

@@ -18,15 +18,15 @@ const emptyState: SearchState = { hits: [], hitsQuery: '', isLoading: false, err
 /** The previous hits stay until new ones arrive; `isLoading` is true while they belong to another query. */
 export function useSearch(query: string): SearchState {
   const text = query.trim()
-  const [state, setFound] = useState(emptyState)
+  const [state, setState] = useState(emptyState)
   useEffect(() => {
     if (!text) {
-      setFound(emptyState)
+      setState(emptyState)
       return
     }
     let isCurrent = true
     const show = (next: Partial<SearchState>) => {
-      if (isCurrent) setFound({ ...emptyState, hitsQuery: text, ...next })
+      if (isCurrent) setState({ ...emptyState, hitsQuery: text, ...next })
     }
     searchNotes(text).then(
       (hits) => show({ hits }),

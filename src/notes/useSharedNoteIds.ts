@@ -11,9 +11,9 @@ export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<s
   const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set())
   const [beginRequest] = useState(trackLatestRequest)
   // Saving changes a row, and perhaps the order, but not which notes are listed.
-  const [listedIds, setShown] = useState<ReadonlySet<string>>(() => new Set())
+  const [listedIds, setListedIds] = useState<ReadonlySet<string>>(() => new Set())
   useEffect(() => {
-    setShown((before) => {
+    setListedIds((before) => {
       const isSame = rows.length === before.size && rows.every(({ id }) => before.has(id))
       return isSame ? before : new Set(rows.map(({ id }) => id))
     })

@@ -137,7 +137,7 @@ export {
   isTextStored,
   type QueuedText,
   takeOverQueuedText,
-} from './drafts/unsent'
+} from './drafts/unsentText'
 export {
   ancestryOf,
   descendsFrom,

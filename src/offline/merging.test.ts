@@ -432,7 +432,7 @@ it.each([
   const joined = mergeWithServerNote({ content: first, contentFormat }, stored, {
     base,
     sent: [first, second],
-    typedTexts: [{ content: second, base: base }],
+    typedTexts: [{ content: second, base }],
   })
   expect(joined).toMatchObject({ content: stored.content, isDelivered: true })
 })

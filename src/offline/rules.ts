@@ -92,7 +92,7 @@ export type Rule =
   | 'draft.offered'
   /** Its window is closed: the draft is added to the queue. */
   | 'draft.queued'
-  // ---- opening a note with unsent text: `drafts/unsent.ts`, `reading/notesWithUnsentText.ts` ----
+  // ---- opening a note with unsent text: `drafts/unsentText.ts`, `reading/notesWithUnsentText.ts` ----
   | 'open.onQueued'
   | 'open.withWaiting'
   /** This text conflicts with other unsent text, and isn't shown. */
@@ -367,6 +367,6 @@ function isDraftUndone({ content, ancestry }: Draft, text: { content?: string },
 }
 
 /** Whether the newer versions were created by saves of this draft. */
-export function isLaterState(draft: Draft, base: TextFingerprints | undefined): boolean {
+export function isOwnVersion(draft: Draft, base: TextFingerprints | undefined): boolean {
   return !!base?.content && !!draft.ancestry?.passed.some(({ content }) => content === base.content)
 }

@@ -7,9 +7,9 @@ import { codeOf } from '@/lib/errors'
 
 export function createSeededRandom(seed: number) {
   let state = seed * 2654435761
-  return (sides: number) => {
+  return (limit: number) => {
     state = Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9
-    return ((state ^ (state >>> 13)) >>> 0) % sides
+    return ((state ^ (state >>> 13)) >>> 0) % limit
   }
 }
 

@@ -24,13 +24,13 @@ interface MobileHeaderProps {
 
 export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { t } = useTranslation()
-  const { controller, actions, areNotesOff: isNotesFeatureDisabled } = view
+  const { controller, actions, areNotesOff } = view
   const { setMobileView } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const space = useCurrentSpace()
   /** Pin, star and lock can only be changed in the note's own space, and not in the trash. */
   const canSetFlags = isInCurrentSpace(note) && !note.isTrashed
-  const areActionsDisabled = !controller.isWritable || isNotesFeatureDisabled
+  const areActionsDisabled = !controller.isWritable || areNotesOff
   const [isMenuOpen, setMenuOpen] = useState(false)
   const [isMoveListOpen, setMoveListOpen] = useState(false)
   const setMenu = (open: boolean, showsMoveList = false) => {
@@ -65,8 +65,8 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             onClick={() => setMenu(true, true)}
             className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
           >
-            {space.hasOthers && <WorkspaceLabel {...space} />}
-            <NotebookPath notebookId={note.notebookId} isShort={space.hasOthers} />
+            {space.hasOtherSpaces && <WorkspaceLabel {...space} />}
+            <NotebookPath notebookId={note.notebookId} isShort={space.hasOtherSpaces} />
           </button>
         )}
       </div>

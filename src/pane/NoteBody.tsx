@@ -41,7 +41,7 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
             {...inputs}
             searchQuery={searchQuery}
             onLocalUpdate={mirrorUpdate}
-            mayCollaborate={controller.mayJoin}
+            mayCollaborate={controller.mayCollaborate}
           />
         )}
         {isRichText && isHtmlView && <HtmlPreview {...inputs} />}

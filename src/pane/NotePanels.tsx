@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { on } from '@/lib/events'
 import { loadCode } from '@/shell/feedback'
 import { type LazyComponent, lazyComponent } from '@/ui/lazyComponent'
-import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
+import { captureFocus, returnFocus } from '@/ui/returnFocus'
 import type { NotePanelProps } from './notePanelProps'
 import type { NotePanelName } from './openNotePanel'
 
@@ -26,7 +26,7 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
   const previousFocus = useRef<HTMLElement | null>(null)
   const open = useEffectEvent(async (noteId: string | undefined, name: string | undefined) => {
     if (noteId !== note.id || !name || !(name in panels)) return
-    previousFocus.current = getFocusTarget()
+    previousFocus.current = captureFocus()
     await loadCode(async () => {
       // Panels show data from the server, so pending edits are saved first.
       await Promise.all([panels[name as PanelName].load(), controller.flushEdits()])

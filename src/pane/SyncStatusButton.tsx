@@ -93,7 +93,7 @@ function useStableStatus(latest: SyncStatus) {
   const [isLongWait, setLongWait] = useState(false)
   const [waitDetector] = useState(() => createLongWaitDetector(setLongWait))
   const [isManualSync, setManualSync] = useState(false)
-  const isSwitchedOff = useObservableValue(longWait).disabledCount > 0
+  const hasDisabledItems = useObservableValue(longWait).disabledCount > 0
   useEffect(() => {
     const stop = longWait.subscribe(() => longWait.get().count === 0 && waitDetector.end())
     return () => {
@@ -103,12 +103,12 @@ function useStableStatus(latest: SyncStatus) {
   }, [waitDetector])
 
   useEffect(() => {
-    if (latest === 'queued') waitDetector.onUnsent(isSwitchedOff)
+    if (latest === 'queued') waitDetector.onUnsent(hasDisabledItems)
     else if (latest !== 'saving') waitDetector.onAllSent()
     return () => {
       if (latest === 'saving') setManualSync(false)
     }
-  }, [latest, waitDetector, isSwitchedOff])
+  }, [latest, waitDetector, hasDisabledItems])
 
   const isManualAttempt = latest === 'saving' && isManualSync
   const syncStatus: SyncStatus =

@@ -51,7 +51,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       app.setActiveNote(null)
       app.removeNoteFromList(note.id)
       app.removeNoteTab(note.id)
-      if (neighbor) openTab(neighbor, { hasLeft: true })
+      if (neighbor) openTab(neighbor, { isPreviousSaved: true })
       else app.setMobileView('list')
       restoreListFocus()
       try {

@@ -39,25 +39,25 @@ export function useNativeKeyboardInsets(): void {
 
 /** How much of the page the keyboard covers. Some systems shrink the page instead, before or after the event. */
 export function createKeyboardCover(page: { innerWidth: number; innerHeight: number }) {
-  let keyboard = 0
+  let keyboardHeight = 0
   let width = page.innerWidth
   let fullHeight = page.innerHeight
   let isPageShrinking = false
   let timer: ReturnType<typeof setTimeout> | undefined
   return {
-    height: () => Math.max(0, Math.min(keyboard, keyboard - (fullHeight - page.innerHeight))),
+    height: () => Math.max(0, Math.min(keyboardHeight, keyboardHeight - (fullHeight - page.innerHeight))),
     setKeyboardHeight(height: number) {
-      keyboard = height
+      keyboardHeight = height
     },
     handlePageResize() {
       clearTimeout(timer)
       if (page.innerWidth !== width) {
         width = page.innerWidth
-        fullHeight = page.innerHeight + (isPageShrinking ? keyboard : 0)
-      } else if (keyboard) isPageShrinking = page.innerHeight < fullHeight
+        fullHeight = page.innerHeight + (isPageShrinking ? keyboardHeight : 0)
+      } else if (keyboardHeight) isPageShrinking = page.innerHeight < fullHeight
       else {
         timer = setTimeout(() => {
-          if (!keyboard) fullHeight = page.innerHeight
+          if (!keyboardHeight) fullHeight = page.innerHeight
         }, settlingDelay)
       }
     },

@@ -19,10 +19,10 @@ export function SiteIdentitySection({ isAdmin, isRefused: hasHint }: Record<'isA
   const { t } = useTranslation()
   const id = useId()
   const { siteConfig, updateSiteConfig } = useSiteConfig()
-  const { form, filled, updateUnedited, change, markSaved } = useMergeableForm(pickIdentity(siteConfig))
+  const { form, mergeBase, updateUnedited, change, markSaved } = useMergeableForm(pickIdentity(siteConfig))
   const { title: name, favicon: icon } = form
   const { isBusy, error, setError, send } = useSending(t('settings.saveFailed'))
-  const hasChanged = name !== filled.title || icon !== filled.favicon
+  const hasChanged = name !== mergeBase.title || icon !== mergeBase.favicon
   useEffect(() => updateUnedited(pickIdentity(siteConfig)), [siteConfig, updateUnedited])
 
   const pickIcon = (event: ChangeEvent<HTMLInputElement>) => {
@@ -44,7 +44,7 @@ export function SiteIdentitySection({ isAdmin, isRefused: hasHint }: Record<'isA
 
   const save = () =>
     send(async () => {
-      const saved = pickIdentity(await updateSiteConfig(form, filled))
+      const saved = pickIdentity(await updateSiteConfig(form, mergeBase))
       markSaved(saved, saved)
       toast.success(t('settings.saveSuccess'))
     })

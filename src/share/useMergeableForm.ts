@@ -13,7 +13,7 @@ export function useMergeableForm<T extends object>(initial: T, groups: readonly 
   )
   return {
     form,
-    filled: mergeBase,
+    mergeBase,
     updateUnedited,
     showTheirs: (stored: T) => setState((before) => mergePreferringTheirs(before, stored, groups)),
     /** Discards the user's edits. */

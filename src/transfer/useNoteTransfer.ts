@@ -42,7 +42,7 @@ export function useNoteTransfer() {
   const [running, setRunningAction] = useState<RunningAction | null>(null)
   const [startNotesRequest] = useState(trackLatestRequest)
   const [startNotebooksRequest] = useState(trackLatestRequest)
-  const [startCheck] = useState(trackLatestRequest)
+  const [supersedeCheck] = useState(trackLatestRequest)
   /** The last request until it is confirmed. Repeated unchanged, since a new check would miss notes that were moved. */
   const unconfirmed = useRef<NoteTransferRequest | null>(null)
 
@@ -50,7 +50,7 @@ export function useNoteTransfer() {
   const withCheckDiscarded = <T>(set: (value: T) => void) => {
     return (value: T) => {
       set(value)
-      startCheck()
+      supersedeCheck()
       setPreview(null)
       setResult(null)
       setError('')
@@ -125,7 +125,7 @@ export function useNoteTransfer() {
       toast.warning(t('noteTransfer.chooseNotebook'))
       return
     }
-    const isLatest = startCheck()
+    const isLatest = supersedeCheck()
     if (unconfirmed.current) {
       await execute(unconfirmed.current)
       return

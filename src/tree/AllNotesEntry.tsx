@@ -9,8 +9,8 @@ import type { TreeVariant } from './useTreeNodes'
 
 /** On the desktop, the entry is only shown beside a visible note list. */
 export function useHasAllNotesEntry(variant: TreeVariant): boolean {
-  const fallback = useLayoutFallback()
-  const hasList = useAppValue(({ noteListCollapsed }) => !noteListCollapsed && !fallback)
+  const foldReason = useLayoutFallback()
+  const hasList = useAppValue(({ noteListCollapsed }) => !noteListCollapsed && !foldReason)
   return variant === 'mobile' || hasList
 }
 

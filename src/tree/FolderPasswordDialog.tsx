@@ -74,7 +74,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       return
     }
     void run(async () => {
-      const body = { newPassword: newPassword, ...(isProtected && { currentPassword: password }) }
+      const body = { newPassword, ...(isProtected && { currentPassword: password }) }
       await knowledgeTreeApi.setFolderPassword(node.id, body)
       onChanged(node.id, true)
     }, 'saveFailed')

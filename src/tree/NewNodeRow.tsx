@@ -6,7 +6,7 @@ import { ErrorLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
-import { getFocusTarget, returnFocus, returnFocusSoon } from '@/ui/returnFocus'
+import { captureFocus, returnFocus, returnFocusSoon } from '@/ui/returnFocus'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
 import type { TreeActions } from './useTreeActions'
@@ -56,7 +56,7 @@ export function NewNodeRow({ entry, level, isWithoutChevron = false, variant, ac
     }
   }, [isSaving])
 
-  const [previousFocus] = useState(getFocusTarget)
+  const [previousFocus] = useState(captureFocus)
   const cancel = () => {
     actions.cancelCreate(id)
     returnFocusSoon(previousFocus)

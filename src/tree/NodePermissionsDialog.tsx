@@ -112,7 +112,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
             <MemberRow
               key={member.userId}
               member={member}
-              isOwn={member.userId === me?.id}
+              isMe={member.userId === me?.id}
               inherits={inherits}
               busy={pendingChange !== null}
               isChanging={pendingChange === member.userId}
@@ -198,7 +198,7 @@ const roleOptions = () => nodeRoles.map((value) => ({ value, label: t(`nodeMembe
 
 interface MemberRowProps {
   member: NodeMember
-  isOwn: boolean
+  isMe: boolean
   inherits: boolean
   /** Any change is being saved. */
   busy: boolean
@@ -207,7 +207,7 @@ interface MemberRowProps {
   onRemove(): void
 }
 
-function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove }: MemberRowProps) {
+function MemberRow({ member, isMe, inherits, busy, isChanging, onRole, onRemove }: MemberRowProps) {
   const { t } = useTranslation()
   const name = memberName(member)
   const isDenied = member.rolePreset === 'none'
@@ -218,7 +218,7 @@ function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove
       <div className="min-w-0 flex-1 max-sm:basis-[calc(100%-44px)]">
         <p className="flex items-center gap-2 font-medium">
           <span className="truncate">{name}</span>
-          {isOwn && <Badge tone="accent">{t('nodeMembers.you')}</Badge>}
+          {isMe && <Badge tone="accent">{t('nodeMembers.you')}</Badge>}
         </p>
         <p className="truncate text-sm text-tertiary">
           {member.email || member.username} · {t(`nodeMembers.${member.rolePreset}Text`)}
@@ -227,16 +227,16 @@ function MemberRow({ member, isOwn, inherits, busy, isChanging, onRole, onRemove
       <Select
         value={member.rolePreset}
         options={isDenied ? [{ value: 'none', label: t('nodeMembers.none') }, ...roleOptions()] : roleOptions()}
-        disabled={busy || isOwn}
+        disabled={busy || isMe}
         aria-label={t('nodeMembers.changeRole', { name })}
         onValueChange={(role) => role !== 'none' && onRole(role)}
         className="w-32 max-sm:ml-11 max-sm:flex-1"
       />
       <IconButton
         label={`${removeLabel} ${name}`}
-        title={isOwn ? t('nodeMembers.notOneself') : removeLabel}
+        title={isMe ? t('nodeMembers.notOneself') : removeLabel}
         size="md"
-        disabled={busy || isOwn}
+        disabled={busy || isMe}
         onClick={onRemove}
       >
         {isChanging ? <Spinner /> : inherits ? <Undo2 /> : <Trash2 />}

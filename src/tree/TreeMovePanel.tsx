@@ -4,7 +4,7 @@ import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
-import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
+import { captureFocus, returnFocus } from '@/ui/returnFocus'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { VirtualRows } from '@/ui/VirtualRows'
 import {
@@ -64,7 +64,7 @@ export function TreeMovePanel({
 
   useLayer(true, onClose)
   useEffect(() => {
-    const previousFocus = getFocusTarget()
+    const previousFocus = captureFocus()
     closeButton.current?.focus()
     return () => returnFocus(previousFocus)
   }, [])

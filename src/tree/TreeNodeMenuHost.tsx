@@ -101,7 +101,7 @@ export function TreeNodeMenuHost({ open, menu, menuRef, node, onClose, actions }
     else if (id === 'change_icon') setIconPicker({ node, top: menu.y, left: menu.x })
     else if (id === 'rename') void actions.rename(node)
     else if (id === 'share_note') announce('sorna:share-note', { noteId: node.resourceId, noteTitle: nodeTitle(node) })
-    else if (id === 'share') announce('sorna:share-notebook', folderOf(node))
+    else if (id === 'share') announce('sorna:share-notebook', toNotebook(node))
     else if (id === 'move') actions.setNodeToMove(node)
     else if (id === 'permissions') actions.setPermissionsNode(node)
     else if (id === 'folder_password') actions.setPasswordRequest({ node, mode: 'manage' })
@@ -137,7 +137,7 @@ function withIcon(item: ContextMenuItem): ContextMenuItem {
   return { ...item, icon: Icon ? <Icon className="size-3.5" /> : item.icon, children: item.children?.map(withIcon) }
 }
 
-function folderOf({ resourceId: id, title: name, icon, sharedRootId }: KnowledgeTreeNode): {
+function toNotebook({ resourceId: id, title: name, icon, sharedRootId }: KnowledgeTreeNode): {
   id: string
   name: string
   icon: string

@@ -2,7 +2,7 @@ import { readCurrentSpaceListing } from '@/api/routeHelpers'
 import { type NewTreeNode, treeRequests } from '@/api/routes/tree'
 import { getCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { ownNodes, sharedNodes } from './listedNodes'
+import { sharedNodes, spaceNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
@@ -14,7 +14,7 @@ export const knowledgeTreeApi = {
   async list(includeDeleted = false) {
     const workspaceId = getCurrentWorkspace()
     const listing = includeDeleted ? null : await readCurrentSpaceListing(workspaceId)
-    return listing ? toSortedList(ownNodes(listing)) : listForWorkspace(workspaceId, includeDeleted)
+    return listing ? toSortedList(spaceNodes(listing)) : listForWorkspace(workspaceId, includeDeleted)
   },
   listForWorkspace,
   async listShared() {

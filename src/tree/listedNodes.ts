@@ -5,7 +5,7 @@ import { isoServerTime } from '@/lib/serverTime'
 import { type KnowledgeTreeNode, withSharedRoots } from './model'
 
 /** The nodes of the space, without deleted ones. */
-export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(nodesOf)
+export const spaceNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(nodesOf)
 
 /** The branches that others have shared with the user. */
 export const sharedNodes = ({ parts }: SpaceListing) => parts.slice(1).flatMap((part) => withSharedRoots(nodesOf(part)))

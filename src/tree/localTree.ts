@@ -4,7 +4,7 @@ import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { parseServerDate } from '@/lib/serverTime'
 import { spaceNotebookId } from '@/notes/notebookPaths'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, recallSpaceListing } from '@/offline'
-import { ownNodes, sharedNodes } from './listedNodes'
+import { sharedNodes, spaceNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
@@ -33,7 +33,7 @@ const access = { source: 'owner', capabilities: noCapabilities }
 export async function readLocalTree(): Promise<KnowledgeTreeNode[]> {
   const workspaceId = getCurrentWorkspace()
   const listing = await recallSpaceListing(workspaceId)
-  if (listing) return applyTreeSortOrder([...ownNodes(listing), ...sharedNodes(listing)], getTreeSortMode())
+  if (listing) return applyTreeSortOrder([...spaceNodes(listing), ...sharedNodes(listing)], getTreeSortMode())
   const { getAllNotebooks, getAllNotes } = apiServices()
   const isInWorkspace = (one: { workspaceId?: string | null }) => (one.workspaceId || personalWorkspace) === workspaceId
   const folders = ((await getAllNotebooks?.()) ?? []).filter(isInWorkspace)

@@ -263,7 +263,7 @@ export function listTreeRows(
     const newIds = newIdsByParent.get(node.id) ?? []
     const hasChildren = childNodes.length > 0 || node.childCount > 0 || newIds.length > 0
     const isExpanded = hasChildren && isOpen(node)
-    rows.push({ node, level, hasChildren, isExpanded: isExpanded })
+    rows.push({ node, level, hasChildren, isExpanded })
     if (isExpanded) pushRows([...childNodes, ...newIds], level + 1)
   }
   return rows

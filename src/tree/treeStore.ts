@@ -38,7 +38,7 @@ const initialState: TreeState = {
 /** The tree of the current space. Not a component's state, since the phone's drawer unmounts the tree when closed. */
 export function createTreeStore() {
   let state = initialState
-  let baseNodes: readonly KnowledgeTreeNode[] = []
+  let listedNodes: readonly KnowledgeTreeNode[] = []
   let spaceKey: string | undefined
   let hasSharedLoaded = false
   const retryBackoff = createRetryBackoff()
@@ -56,7 +56,7 @@ export function createTreeStore() {
     if (spaceKey === current) return false
     spaceKey = current
     state = initialState
-    baseNodes = []
+    listedNodes = []
     hasSharedLoaded = false
     retryBackoff.end()
     return true
@@ -92,8 +92,8 @@ export function createTreeStore() {
     const sharedNodes =
       shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter(({ sharedRootId }) => sharedRootId)
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
-    baseNodes = [...byId.values()].filter(({ isDeleted }) => !isDeleted)
-    const nodes = withQueuedWrites(baseNodes)
+    listedNodes = [...byId.values()].filter(({ isDeleted }) => !isDeleted)
+    const nodes = withQueuedWrites(listedNodes)
     const isExpanded = (node: KnowledgeTreeNode) =>
       state.expanded.has(node.id) || (!state.hasLoaded && isInitiallyExpanded(node))
     set({
@@ -114,7 +114,7 @@ export function createTreeStore() {
     if (nodes.length === 0 || !isCurrent()) return false
     const isFirst = state.nodes.length === 0
     const expandedIds = nodes.filter(isInitiallyExpanded).map(({ id }) => id)
-    baseNodes = nodes
+    listedNodes = nodes
     set({
       nodes: withQueuedWrites(nodes),
       error: null,
@@ -143,7 +143,7 @@ export function createTreeStore() {
     },
     /** Call after a write was queued, to show its effect. */
     applyQueuedWrites(): void {
-      const nodes = withQueuedWrites(state.nodes, baseNodes)
+      const nodes = withQueuedWrites(state.nodes, listedNodes)
       if (nodes !== state.nodes) set({ nodes })
     },
     setExpanded(expanded: ReadonlySet<string>): void {

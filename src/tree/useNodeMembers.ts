@@ -60,8 +60,8 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     return false
   }
 
-  const run = async (userId: string, work: () => Promise<unknown>, failureKey: 'updateFailed' | 'removeFailed') => {
-    setPendingChange(userId)
+  const run = async (change: string, work: () => Promise<unknown>, failureKey: 'updateFailed' | 'removeFailed') => {
+    setPendingChange(change)
     try {
       await work()
       void refreshInvitation()

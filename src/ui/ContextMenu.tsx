@@ -15,7 +15,7 @@ import {
 import { createPortal } from 'react-dom'
 import { isComposing } from '@/lib/isComposing'
 import { placeFlyout, placeMenu } from './menuPlacement'
-import { getFocusTarget, returnFocus } from './returnFocus'
+import { captureFocus, returnFocus } from './returnFocus'
 import { useMediaQuery } from './useMediaQuery'
 
 export interface ContextMenuItem {
@@ -56,7 +56,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
   const ownRef = useRef<HTMLDivElement>(null)
   const rootRef = menuRef ?? ownRef
   const [point, setPoint] = useState({ x, y })
-  const [openId, setOpenId] = useState<string>()
+  const [submenuId, setSubmenuId] = useState<string>()
   const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const isNarrow = useMediaQuery('(max-width: 639.98px)')
 
@@ -69,27 +69,27 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
       if (root) setPoint(placeMenu({ x, y }, { width: root.offsetWidth, height: root.offsetHeight }, viewport()))
     })
     return () => cancelAnimationFrame(frame)
-  }, [x, y, items, openId && isNarrow, rootRef])
+  }, [x, y, items, submenuId && isNarrow, rootRef])
 
   useEffect(() => () => clearTimeout(closeTimer.current), [])
   useEffect(ignoreOpeningTouch, [])
-  const releaseFocus = useMenuKeys(rootRef, openId, setOpenId)
+  const restoreFocus = useMenuKeys(rootRef, submenuId, setSubmenuId)
   useEffect(restoreFocusAfterClick, [])
 
-  const keepOpen = () => clearTimeout(closeTimer.current)
+  const cancelClose = () => clearTimeout(closeTimer.current)
   const closeSoon = () => {
-    keepOpen()
-    closeTimer.current = setTimeout(() => setOpenId(undefined), hoverDelay)
+    cancelClose()
+    closeTimer.current = setTimeout(() => setSubmenuId(undefined), hoverDelay)
   }
 
   const choose = (item: ContextMenuItem) => {
     if (item.disabled) return
-    setOpenId(undefined)
-    releaseFocus()
+    setSubmenuId(undefined)
+    restoreFocus()
     onAction(item.id)
   }
 
-  const openItem = items.find(({ id }) => id === openId)
+  const openItem = items.find(({ id }) => id === submenuId)
   return (
     <div
       ref={rootRef}
@@ -114,8 +114,8 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
             type="button"
             role="menuitem"
             tabIndex={-1}
-            onMouseDown={onPress(() => setOpenId(undefined))}
-            onClick={onKeyboardClick(() => setOpenId(undefined))}
+            onMouseDown={onPress(() => setSubmenuId(undefined))}
+            onClick={onKeyboardClick(() => setSubmenuId(undefined))}
             className="ui-menu-item font-medium"
           >
             <ChevronLeft />
@@ -134,12 +134,12 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
             ) : item.children ? (
               <Submenu
                 item={item}
-                open={openId === item.id}
+                open={submenuId === item.id}
                 onOpen={() => {
-                  keepOpen()
-                  setOpenId(item.id)
+                  cancelClose()
+                  setSubmenuId(item.id)
                 }}
-                onKeepOpen={keepOpen}
+                onKeepOpen={cancelClose}
                 onCloseSoon={closeSoon}
                 onChoose={choose}
                 menuPoint={point}
@@ -303,7 +303,7 @@ export function ignoreOpeningTouch(): () => void {
 /** Restores the focus that was lost by the click that opened the menu. */
 function restoreFocusAfterClick(): () => void {
   const focusedAtOpen = document.activeElement
-  const returnTarget = getFocusTarget()
+  const returnTarget = captureFocus()
   return () => {
     if (document.activeElement === focusedAtOpen) returnTarget?.focus({ preventScroll: true })
     // The action may have removed the clicked element.
@@ -314,12 +314,12 @@ function restoreFocusAfterClick(): () => void {
 /** Moves between items by arrow keys. The menu takes the focus on the first key and restores it when it closes. */
 function useMenuKeys(
   rootRef: RefObject<HTMLDivElement | null>,
-  openId: string | undefined,
-  setOpenId: (id?: string) => void,
+  submenuId: string | undefined,
+  setSubmenuId: (id?: string) => void,
 ): () => void {
-  const isSubmenuOpen = useEffectEvent(() => openId !== undefined)
+  const isSubmenuOpen = useEffectEvent(() => submenuId !== undefined)
   const previousFocus = useRef<Element | null>(null)
-  const releaseFocus = useCallback(() => {
+  const restoreFocus = useCallback(() => {
     if (previousFocus.current instanceof HTMLElement) previousFocus.current.focus({ preventScroll: true })
     previousFocus.current = null
   }, [])
@@ -350,7 +350,7 @@ function useMenuKeys(
         )
       } else if (event.key === 'ArrowLeft' && list !== root && isSubmenuOpen()) {
         list.parentElement?.querySelector<HTMLElement>('[role="menuitem"]')?.focus()
-        setOpenId(undefined)
+        setSubmenuId(undefined)
       } else return
       event.preventDefault()
       event.stopPropagation()
@@ -358,11 +358,11 @@ function useMenuKeys(
     window.addEventListener('keydown', handleKeyDown, true)
     return () => {
       window.removeEventListener('keydown', handleKeyDown, true)
-      releaseFocus()
+      restoreFocus()
     }
-  }, [rootRef, setOpenId, releaseFocus])
+  }, [rootRef, setSubmenuId, restoreFocus])
 
-  return releaseFocus
+  return restoreFocus
 }
 
 const viewport = () => ({ width: window.innerWidth, height: window.innerHeight })

@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { ignoreOpeningTouch } from './ContextMenu'
 import { useLayer } from './layers'
 import { placeMenu } from './menuPlacement'
-import { getFocusTarget, returnFocus } from './returnFocus'
+import { captureFocus, returnFocus } from './returnFocus'
 import { swallowTap } from './tapOutside'
 
 interface TagColorPickerProps {
@@ -55,7 +55,7 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
 
   useEffect(ignoreOpeningTouch, [])
   useEffect(() => {
-    const returnTarget = getFocusTarget()
+    const returnTarget = captureFocus()
     root.current?.querySelector<HTMLElement>('[aria-pressed="true"], button')?.focus({ preventScroll: true })
     return () => returnFocus(returnTarget)
   }, [])

@@ -34,7 +34,7 @@ function isTextField(target: EventTarget | null): target is HTMLElement {
 export const getLastTextField = () => (lastTextField?.isConnected && !isTouchDevice() ? lastTextField : null)
 
 /** The element to focus once a dialog that opens now has closed. For a menu item, it is the button of its menu. */
-export function getFocusTarget(): HTMLElement | null {
+export function captureFocus(): HTMLElement | null {
   const active = document.activeElement
   const menu = active?.closest('[role="menu"][aria-labelledby]')
   const origin = menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active
@@ -110,7 +110,7 @@ export function useReturnFocusToTextField(open: boolean): (event: Event) => void
 
 /** For fields that are removed after editing: restores the focus when the component unmounts. */
 export function useReturnFocusFromField(): void {
-  const [origin] = useState(getFocusTarget)
+  const [origin] = useState(captureFocus)
   useEffect(() => () => void returnFocusSoon(origin), [origin])
 }
 
@@ -132,20 +132,20 @@ export function useFocusAfterRemoval(isDisabled = false): void {
 function returnFocusWhenEnabled(): (() => void) | undefined {
   const { activeElement } = document
   if (!activeElement?.matches(':disabled')) return
-  const origin = getFocusTarget()
+  const origin = captureFocus()
   return () => queueMicrotask(() => returnFocus(origin?.isConnected ? origin : activeElement))
 }
 
-let removed: Element | null = null
+let handled: Element | null = null
 
 /** Runs while the removed row is still in the document. Each of its buttons calls it; only the first call counts. */
 function returnFocusAfterRemoval(): void {
   const { activeElement } = document
-  if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === removed) return
-  removed = activeElement
-  const origin = getFocusTarget()
+  if (!(activeElement instanceof HTMLElement) || activeElement === document.body || activeElement === handled) return
+  handled = activeElement
+  const origin = captureFocus()
   queueMicrotask(() => {
-    removed = null
+    handled = null
     if (!activeElement.isConnected) returnFocus(origin?.isConnected ? origin : activeElement)
   })
 }
@@ -154,7 +154,7 @@ function useFocusOrigin(open: boolean): RefObject<HTMLElement | null> {
   const origin = useRef<HTMLElement | null>(null)
   const wasOpen = useRef(false)
   // Read during rendering, since a menu that opened the dialog is removed afterwards.
-  if (open && !wasOpen.current) origin.current = getFocusTarget()
+  if (open && !wasOpen.current) origin.current = captureFocus()
   wasOpen.current = open
   return origin
 }

@@ -51,7 +51,7 @@ export function useCurrentSpace() {
     icon: isPersonal ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON,
     name: workspace?.name ?? t('workspaceSwitcher.personal'),
     /** Whether there is another space to switch to. */
-    hasOthers: !isPersonal || workspaces.length > 0,
+    hasOtherSpaces: !isPersonal || workspaces.length > 0,
   }
 }
 

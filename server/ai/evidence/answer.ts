@@ -13,7 +13,7 @@ const evidenceBudget = 6000
 const historyBudget = 2000
 
 /** Read `references` and `diagnostics` once `answer` has begun, since it may shorten the evidence. */
-export function answerQuestion(
+export function prepareAnswer(
   askModel: Provider['askModel'],
   request: FastifyRequest,
   user: Pick<Principal, 'id'>,

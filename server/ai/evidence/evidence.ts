@@ -4,12 +4,12 @@ import type { ContentFormat, ReliableContextMode } from '@/api/records'
 import { localizerFor, notFound } from '../../httpError'
 import { linkLabel } from '../../notes/links'
 import { titlesFor } from '../../notes/linkTitles'
-import { bestMatches, type IndexedText } from '../../notes/searchIndex'
+import { type IndexedText, rankedMatchesSql } from '../../notes/searchIndex'
 import type { Services } from '../../services'
 import type { SignedInUser, Space } from '../../types'
 import { type Piece, splitIntoPieces } from '../index/pieces'
 import { fillPlaceholders, textForModels } from '../noteText'
-import { createDocuments, type FoundDocument } from './documents'
+import { createAttachmentSearch, type FoundFile } from './attachmentSearch'
 import { createQuestionWords, type Word } from './words'
 
 export interface EvidenceScope {
@@ -58,12 +58,12 @@ export interface FittedSource extends Source {
   text: string
 }
 
-const maxNotes = 8
+const maxSources = 8
 const maxFound = 24
 const maxPassages = 3
-const maxDocuments = 6
+const maxAttachments = 6
 /** Notes up to this length are quoted completely. */
-const maxShortNote = 600
+const maxShortNoteTokens = 600
 
 const methodNames = {
   selection: { en: 'Selected text', zh: '选中文本' },
@@ -79,9 +79,9 @@ const methodNames = {
 /** Finds the texts that a model gets for a question. They never include anything that the user may not read. */
 export function createEvidence(services: Services) {
   const { db, access: allAccess, auth, vectors } = services
-  const access = { ...allAccess, ...allAccess.forModule('notes') }
+  const access = { ...allAccess, ...allAccess.forFeature('notes') }
   const questionWords = createQuestionWords(db)
-  const documents = createDocuments(services)
+  const attachmentSearch = createAttachmentSearch(services)
   const findTexts = db.prepare(
     `SELECT id, title, content, contentText, contentFormat FROM notes WHERE id IN (SELECT value FROM json_each(?))`,
   )
@@ -135,13 +135,13 @@ export function createEvidence(services: Services) {
     const notes = createNoteFilter(request, user, space, scope)
     const replaceTitles = createTitleReplacer(request, user)
     // Started first, so that both searches run at the same time.
-    const nearest = questionWords.hasSubject(question) ? vectors.search(user, question, notes) : undefined
+    const nearest = questionWords.hasSearchWords(question) ? vectors.search(user, question, notes) : undefined
     const searchWords = questionWords.rarestWords(question)
-    const expression = searchWords.map(({ phrase }) => phrase).join(' OR ')
+    const expression = searchWords.map(({ matchExpression }) => matchExpression).join(' OR ')
     const byWords = expression ? findByWords(expression, notes) : []
-    const files = expression ? documents.findByWords(user, expression, notes, maxDocuments) : []
-    const found = new Map(files.map((file) => [file.attachmentId, file]))
-    const { near, isStale } = (await nearest) ?? { near: [], isStale: false }
+    const files = expression ? attachmentSearch.findByWords(user, expression, notes, maxAttachments) : []
+    const attachmentsById = new Map(files.map((file) => [file.attachmentId, file]))
+    const { similarNotes, isStale } = (await nearest) ?? { similarNotes: [], isStale: false }
     const scores = new Map<string, number>()
 
     function addRanking(ids: readonly string[]): void {
@@ -149,15 +149,15 @@ export function createEvidence(services: Services) {
     }
 
     addRanking(byWords)
-    addRanking([...found.keys()])
-    addRanking(near.map(({ noteId }) => noteId))
-    const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, maxNotes)
+    addRanking([...attachmentsById.keys()])
+    addRanking(similarNotes.map(({ noteId }) => noteId))
+    const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, maxSources)
     const retrieval = [
-      ...(byWords.length + found.size > 0 ? [localize(methodNames.fullText)] : []),
-      ...(near.length > 0 ? [localize(methodNames.vectors)] : []),
+      ...(byWords.length + attachmentsById.size > 0 ? [localize(methodNames.fullText)] : []),
+      ...(similarNotes.length > 0 ? [localize(methodNames.vectors)] : []),
     ]
     // A specific question without a match gets no unrelated notes.
-    if (best.length === 0 && nearest && !questionWords.asksForAll(question)) return { sources: [], retrieval, isStale }
+    if (best.length === 0 && nearest && !questionWords.isGeneral(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
       const label = localize(methodNames.newest)
@@ -167,7 +167,7 @@ export function createEvidence(services: Services) {
         isStale,
       }
     }
-    const hashesByNote = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
+    const hashesByNote = new Map(similarNotes.map(({ noteId, hashes }) => [noteId, hashes]))
     const matchedByWords = new Set(byWords)
 
     function reason(id: string): string {
@@ -176,9 +176,9 @@ export function createEvidence(services: Services) {
     }
 
     const sources = best.flatMap(([id]) => {
-      const document = found.get(id)
-      return document
-        ? createDocumentSource(document, searchWords, localize(methodNames.words))
+      const attachment = attachmentsById.get(id)
+      return attachment
+        ? createAttachmentSource(attachment, searchWords, localize(methodNames.words))
         : createNoteSources([id], replaceTitles, searchWords, hashesByNote, reason)
     })
     for (const source of sources) source.score = scores.get(source.attachmentId ?? source.id)
@@ -187,7 +187,9 @@ export function createEvidence(services: Services) {
 
   function findByWords(expression: string, { where, values }: { where: string; values: readonly string[] }): string[] {
     const find = db
-      .prepare(`SELECT notes.id FROM ${bestMatches(4)} WHERE ${where} ORDER BY rank, number DESC LIMIT ${maxFound}`)
+      .prepare(
+        `SELECT notes.id FROM ${rankedMatchesSql(4)} WHERE ${where} ORDER BY rank, number DESC LIMIT ${maxFound}`,
+      )
       .pluck()
     const found = find.all(expression, maxFound * 8, ...values) as string[]
     // Too few of the best matches are within the scope, so all matches are searched.
@@ -196,7 +198,7 @@ export function createEvidence(services: Services) {
 
   function findNewest({ where, values }: { where: string; values: readonly string[] }): string[] {
     return db
-      .prepare(`SELECT notes.id FROM notes WHERE ${where} ORDER BY notes.updatedAt DESC LIMIT ${maxNotes}`)
+      .prepare(`SELECT notes.id FROM notes WHERE ${where} ORDER BY notes.updatedAt DESC LIMIT ${maxSources}`)
       .pluck()
       .all(...values) as string[]
   }
@@ -211,24 +213,24 @@ export function createEvidence(services: Services) {
     ids: readonly string[],
     replaceTitles: (text: string) => string,
     searchWords: readonly Word[],
-    near: ReadonlyMap<string, readonly string[]>,
+    hashesByNote: ReadonlyMap<string, readonly string[]>,
     reason: (id: string) => string,
   ): Source[] {
     const texts = new Map((findTexts.all(JSON.stringify(ids)) as NoteText[]).map((note) => [note.id, note]))
     return ids.flatMap((id): Source[] => {
       const note = texts.get(id)
       if (!note) return []
-      const passages = passagesOf(note.title, textForModels(note), searchWords, near.get(id), replaceTitles)
+      const passages = passagesOf(note.title, textForModels(note), searchWords, hashesByNote.get(id), replaceTitles)
       return [{ kind: 'note', id, title: note.title, passages, rankReason: reason(id) }]
     })
   }
 
-  function createDocumentSource(
-    { attachmentId, filename, noteId }: FoundDocument,
+  function createAttachmentSource(
+    { attachmentId, filename, noteId }: FoundFile,
     searchWords: readonly Word[],
     rankReason: string,
   ): Source {
-    const passages = passagesOf(filename, documents.getText(attachmentId), searchWords)
+    const passages = passagesOf(filename, attachmentSearch.getText(attachmentId), searchWords)
     const file = { attachmentId, attachmentFilename: filename }
     return { kind: 'attachment', id: noteId, title: filename, ...file, passages, rankReason }
   }
@@ -245,7 +247,7 @@ export function createEvidence(services: Services) {
     return { ...note, text: createTitleReplacer(request, user)(textForModels(note)) }
   }
 
-  return { findEvidence, createNoteFilter, createTitleReplacer, documents }
+  return { findEvidence, createNoteFilter, createTitleReplacer, attachmentSearch }
 }
 
 /** The score of a position in one of the merged result lists. */
@@ -255,19 +257,19 @@ function passagesOf(
   title: string,
   text: string,
   searchWords: readonly Word[],
-  near: readonly string[] = [],
+  hashes: readonly string[] = [],
   replaceTitles = (text: string) => text,
 ): Passage[] {
-  const isShort = text.length < maxShortNote * 6 && estimateTokens(text) <= maxShortNote
+  const isShort = text.length < maxShortNoteTokens * 6 && estimateTokens(text) <= maxShortNoteTokens
   if (isShort) return [{ position: 0, text: replaceTitles(text) }]
   const pieces = splitIntoPieces(title, text).map((piece) => ({ ...piece, text: replaceTitles(piece.text) }))
-  return bestPassages(pieces, searchWords, near)
+  return bestPassages(pieces, searchWords, hashes)
 }
 
-function bestPassages(pieces: readonly Piece[], searchWords: readonly Word[], near: readonly string[]): Passage[] {
+function bestPassages(pieces: readonly Piece[], searchWords: readonly Word[], hashes: readonly string[]): Passage[] {
   const scored = pieces.map(({ text, hash }, position) => {
     const plain = text.toLowerCase()
-    const rank = near.indexOf(hash)
+    const rank = hashes.indexOf(hash)
     const wordScore = searchWords
       .filter(({ text }) => plain.includes(text))
       .reduce((sum, { noteCount }) => sum + 1 / Math.log2(noteCount + 2), 0)

@@ -1,10 +1,10 @@
-import { indexText } from '../../notes/searchText'
+import { toIndexedText } from '../../notes/searchText'
 import { createLruCache } from '../../scheduling/lruCache'
 import type { Database } from '../../types'
 
 export interface Word {
   text: string
-  phrase: string
+  matchExpression: string
   /** Estimated number of notes and attachments containing it. */
   noteCount: number
 }
@@ -48,27 +48,27 @@ export function createQuestionWords(db: Database) {
 
   function rarestWords(question: string): Word[] {
     const words = wordsOf(question).flatMap((text) => {
-      const terms = indexText(text).trim().split(/\s+/)
+      const terms = toIndexedText(text).trim().split(/\s+/)
       const isPrefixSearch = !ideographs.test(text) && text.length > 3
       // "budgets" also finds "budget".
       const stem = isPrefixSearch ? text.replace(/(?<=\p{L}{3})(?:'s|s)$/u, '') : text
       const noteCount = isPrefixSearch ? Math.max(frequency(text), frequency(stem)) : Math.min(...terms.map(frequency))
       const phrase = `"${terms.join(' ')}"${isPrefixSearch ? '*' : ''}`
       // The stem must match a whole word, or "physics" would find "physicians".
-      const phrases = stem === text ? phrase : `"${indexText(stem).trim()}" OR ${phrase}`
-      return noteCount > 0 || isPrefixSearch ? { text: stem, phrase: phrases, noteCount } : []
+      const phrases = stem === text ? phrase : `"${toIndexedText(stem).trim()}" OR ${phrase}`
+      return noteCount > 0 || isPrefixSearch ? { text: stem, matchExpression: phrases, noteCount } : []
     })
     return words.sort((a, b) => a.noteCount - b.noteCount).slice(0, maxWords)
   }
 
-  return { rarestWords, hasSubject, asksForAll }
+  return { rarestWords, hasSearchWords, isGeneral }
 }
 
 /** Whether the question contains searchable words, unlike "What is new?". */
-const hasSubject = (question: string) => wordsOf(question).length > 0
+const hasSearchWords = (question: string) => wordsOf(question).length > 0
 
 /** Whether the question refers to all notes, like "Summarise the key points". */
-function asksForAll(question: string): boolean {
+function isGeneral(question: string): boolean {
   return /\b(recent|latest|newest|overview|summar|everything|all (?:of )?my)|最近|最新|近期|总结|概括|汇总|梳理|核心要点/i.test(
     question,
   )

@@ -14,8 +14,8 @@ import { createConfiguration, type Endpoint } from '../configuration'
 import { fillPlaceholders, textForModels } from '../noteText'
 import { embedTexts } from '../provider'
 import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, SimilarNote } from './messages'
-import { getMaxRelatedDistance, measureUnrelatedDistance, unrelatedTexts } from './nearness'
 import { type Piece, splitIntoPieces } from './pieces'
+import { getMaxRelatedDistance, measureUnrelatedDistance, unrelatedTexts } from './relatedDistance'
 import { type Model, openVectorStore } from './store'
 
 /* Updates the vectors in a worker thread. Finds outdated ones by note version, so saving notes needs no extra work. */
@@ -43,10 +43,10 @@ const indexInterval = 15_000
 /** Maximum number of texts per request for some providers. */
 const maxTexts = 10
 const maxRefusals = 3
-const minDelay = 30_000
-const maxDelay = 10 * 60_000
+const minRetryDelay = 30_000
+const maxRetryDelay = 10 * 60_000
 const maxQuestionLength = 10_000
-const maxNear = 24
+const maxSimilarNotes = 24
 const stateByModel = new Map<number, IndexingState>()
 /** SQL. Includes the date, because after restoring a backup, a different text may get the same version number. */
 const version = "notes.version || ' ' || notes.updatedAt"
@@ -60,14 +60,14 @@ const dueCondition = `${missingCondition} AND NOT ${rejectedCondition} AND (note
 
 let lastDataVersion: unknown
 let lastIndexRun = 0
-const comparisonVectors = createLruCache<number[][]>(20)
+const unrelatedVectors = createLruCache<number[][]>(20)
 
-const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
+const modelAddressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
 
 function checkForChanges(isForced = false): void {
-  const writes = db.pragma('written.data_version', { simple: true })
-  if (writes !== lastDataVersion) {
-    lastDataVersion = writes
+  const dataVersion = db.pragma('written.data_version', { simple: true })
+  if (dataVersion !== lastDataVersion) {
+    lastDataVersion = dataVersion
     removeDeletedNotes()
   }
   if (!isForced && Date.now() - lastIndexRun < indexInterval) return
@@ -113,7 +113,7 @@ async function indexSpace(space: IndexedSpace): Promise<void> {
   try {
     while (!closing.signal.aborted) {
       // Settings, rights and passwords may have changed since the last batch.
-      const current = currentModel(space.userId)
+      const current = findModel(space.userId)
       if (current?.model?.id !== space.modelId) return
       const due = findDueNotes(space, maxTexts)
       if (due.length === 0) return
@@ -126,7 +126,7 @@ async function indexSpace(space: IndexedSpace): Promise<void> {
     if (closing.signal.aborted) return
     if (!(error instanceof HttpError)) console.error('The search index:', error)
     state.failures += 1
-    state.waitsUntil = Date.now() + Math.min(maxDelay, minDelay * 2 ** (state.failures - 1))
+    state.waitsUntil = Date.now() + Math.min(maxRetryDelay, minRetryDelay * 2 ** (state.failures - 1))
     state.problem = error instanceof HttpError ? error.text : null
   } finally {
     state.isBusy = false
@@ -164,11 +164,11 @@ function timeLimits(): { quiet: string; now: string } {
   return { quiet: serverTimestamp(new Date(now - quietPeriod)), now: serverTimestamp(new Date(now + 5000)) }
 }
 
-function currentModel(userId: string): { endpoint: Endpoint; name: string; model: Model | undefined } | undefined {
+function findModel(userId: string): { endpoint: Endpoint; modelName: string; model: Model | undefined } | undefined {
   const found = configuration.embeddingModel(userId)
   if (!found) return undefined
-  const { endpoint, model: name } = found
-  return { endpoint, name, model: store.getModel(addressOf(endpoint, name)) }
+  const { endpoint, model: modelName } = found
+  return { endpoint, modelName, model: store.getModel(modelAddressOf(endpoint, modelName)) }
 }
 
 function getState(modelId: number): IndexingState {
@@ -185,7 +185,7 @@ function getState(modelId: number): IndexingState {
 
 interface EmbeddingContext {
   endpoint: Endpoint
-  name: string
+  modelName: string
   model: Model
   titleOf: TitleOfNote
 }
@@ -227,14 +227,14 @@ interface Plan {
 }
 
 async function embedPlans(current: EmbeddingContext, plans: readonly Plan[]): Promise<void> {
-  const { endpoint, name, model, titleOf } = current
+  const { endpoint, modelName, model, titleOf } = current
   const missing = plans.flatMap((plan) => plan.missing.map((piece) => ({ title: plan.note.title, ...piece })))
   const vectors = new Map<string, number[]>()
   try {
     for (let from = 0; from < missing.length; from += maxTexts) {
       const part = missing.slice(from, from + maxTexts)
       const texts = part.map(({ title, text }) => `${title}\n${fillPlaceholders(text, titleOf)}`.trim() || ' ')
-      const found = await embedTexts(endpoint, name, texts, closing.signal)
+      const found = await embedTexts(endpoint, modelName, texts, closing.signal)
       for (const [index, { hash }] of part.entries()) vectors.set(hash, found[index] ?? [])
     }
   } catch (error) {
@@ -274,17 +274,17 @@ function recordRejection(modelId: number, note: DueNote, { en, zh }: LocalizedTe
 /** Returns the vector of a question and its distance to unrelated texts. */
 async function embedQuestion(
   endpoint: Endpoint,
-  name: string,
+  modelName: string,
   question: string,
 ): Promise<{ vector: number[]; distanceToUnrelated: number }> {
-  const key = `${endpoint.url} ${name}`
-  const cachedVectors = comparisonVectors.get(key)
+  const key = `${endpoint.url} ${modelName}`
+  const cachedVectors = unrelatedVectors.get(key)
   const texts = cachedVectors ? [question] : [question, ...unrelatedTexts]
-  const [vector = [], ...others] = await embedTexts(endpoint, name, texts, closing.signal)
+  const [vector = [], ...others] = await embedTexts(endpoint, modelName, texts, closing.signal)
   // The provider may have replaced the model behind the name.
   const isUsable = !cachedVectors || cachedVectors[0]?.length === vector.length
-  if (!cachedVectors) comparisonVectors.set(key, others)
-  else if (!isUsable) comparisonVectors.forget(key)
+  if (!cachedVectors) unrelatedVectors.set(key, others)
+  else if (!isUsable) unrelatedVectors.forget(key)
   return { vector, distanceToUnrelated: isUsable ? measureUnrelatedDistance(vector, cachedVectors ?? others) : 1 }
 }
 
@@ -313,8 +313,8 @@ const handlers: { [Name in keyof IndexRequests]: (params: IndexRequests[Name]['p
   rebuild({ userId, workspaceId }) {
     const found = configuration.embeddingModel(userId)
     if (!found) return null
-    const model = store.getOrCreateModel(addressOf(found.endpoint, found.model))
-    const isRebuild = getIndexedSpaces().some(
+    const model = store.getOrCreateModel(modelAddressOf(found.endpoint, found.model))
+    const isAlreadyIndexed = getIndexedSpaces().some(
       (one) => one.userId === userId && one.workspaceId === workspaceId && one.modelId === model.id,
     )
     db.prepare('INSERT OR REPLACE INTO followed (userId, workspaceId, modelId) VALUES (?, ?, ?)').run(
@@ -325,7 +325,7 @@ const handlers: { [Name in keyof IndexRequests]: (params: IndexRequests[Name]['p
     const { where, values } = createNoteFilter({ userId, workspaceId })
     // Vectors of the same model are reused. A rebuild replaces them one by one, so that the search keeps working.
     db.prepare(
-      `UPDATE known SET refusals = 0${isRebuild ? ", version = ''" : ''}
+      `UPDATE known SET refusals = 0${isAlreadyIndexed ? ", version = ''" : ''}
        WHERE modelId = @modelId AND noteId IN (SELECT id FROM notes WHERE ${where})`,
     ).run({ modelId: model.id }, ...values)
     removeUnusedModels()
@@ -335,11 +335,11 @@ const handlers: { [Name in keyof IndexRequests]: (params: IndexRequests[Name]['p
   },
 
   async search({ userId, question, notes }) {
-    const current = currentModel(userId)
-    if (!current?.model?.dimension) return { near: [], isStale: current !== undefined }
-    const { endpoint, name, model } = current
+    const current = findModel(userId)
+    if (!current?.model?.dimension) return { similarNotes: [], isStale: current !== undefined }
+    const { endpoint, modelName, model } = current
     const text = question.slice(0, maxQuestionLength)
-    const { vector, distanceToUnrelated } = await embedQuestion(endpoint, name, text)
+    const { vector, distanceToUnrelated } = await embedQuestion(endpoint, modelName, text)
     const found = store.findNearest(model, vector, notes)
     const limit = found[0] ? getMaxRelatedDistance(found[0].distance, distanceToUnrelated) : 0
     const near = new Map<string, SimilarNote>()
@@ -349,12 +349,12 @@ const handlers: { [Name in keyof IndexRequests]: (params: IndexRequests[Name]['p
       note.hashes.push(hash)
       near.set(noteId, note)
     }
-    return { near: [...near.values()].slice(0, maxNear), isStale: hasOutdatedNotes(model.id, notes) }
+    return { similarNotes: [...near.values()].slice(0, maxSimilarNotes), isStale: hasOutdatedNotes(model.id, notes) }
   },
 
   status({ userId, workspaceId }): IndexStatus {
     const { where, values } = createNoteFilter({ userId, workspaceId })
-    const model = currentModel(userId)?.model
+    const model = findModel(userId)?.model
     const modelId = model?.id ?? 0
     const isFollowed = getIndexedSpaces().some(
       (one) => one.userId === userId && one.workspaceId === workspaceId && one.modelId === modelId,

@@ -6,7 +6,7 @@ export interface IndexRequests {
   search: {
     params: { userId: string; question: string; notes: { where: string; values: string[] } }
     /** `isStale`: some of these notes aren't indexed yet and are only found by the full-text search. */
-    result: { near: SimilarNote[]; isStale: boolean }
+    result: { similarNotes: SimilarNote[]; isStale: boolean }
   }
   status: { params: { userId: string; workspaceId: string | null }; result: IndexStatus }
   /** Settings have changed, so the indexer should check immediately. */

@@ -165,11 +165,11 @@ export function openVectorStore(folder: string) {
   ): FoundPiece[] {
     if (numbers.length !== model.dimension) return []
     const params = { modelId: model.id, vector: toPaddedBytes(numbers) }
-    function compare(best: string): FoundPiece[] {
+    function compare(candidates: string): FoundPiece[] {
       return db
         .prepare(
           `SELECT best.noteId, best.hash, vec_distance_cosine(vectors.vector, @vector) AS distance
-           FROM (${best} LIMIT ${maxCompared}) AS best CROSS JOIN vectors
+           FROM (${candidates} LIMIT ${maxCompared}) AS best CROSS JOIN vectors
              ON vectors.modelId = @modelId AND vectors.noteId = best.noteId AND vectors.hash = best.hash
            ORDER BY distance LIMIT ${maxFound}`,
         )

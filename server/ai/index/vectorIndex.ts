@@ -106,9 +106,9 @@ export function createVectorIndex({ db, access, secrets, folder }: IndexServices
     question: string,
     notes: { where: string; values: string[] },
   ): Promise<IndexRequests['search']['result']> {
-    const emptyResult = { near: [], isStale: false }
+    const emptyResult = { similarNotes: [], isStale: false }
     if (!configuration.embeddingModel(userId) || findProblem(userId)) return emptyResult
-    if (!hasIndex()) return { near: [], isStale: true }
+    if (!hasIndex()) return { similarNotes: [], isStale: true }
     const result = callWorker('search', { userId, question, notes }).catch(() => emptyResult)
     const timeout = new Promise<typeof emptyResult>((resolve) => {
       setTimeout(resolve, searchTimeout, emptyResult).unref()

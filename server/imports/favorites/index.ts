@@ -12,7 +12,7 @@ import { type Archive, ArchiveError, openZip } from '../../files/zip'
 import { HttpError, invalid, type Localize, serverError } from '../../httpError'
 import { findNote, type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
-import { spaceFilter, spaceValue } from '../../notes/tree'
+import { spaceFilter, spaceIdOf } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
 import { localDay } from '../../requests/clientTime'
 import { convertText } from '../../scheduling/contentWorker'
@@ -35,7 +35,7 @@ interface FavoritesImportOptions {
 }
 
 /** Favorites per transaction. */
-const portion = 25
+const batchSize = 25
 /** Bytes. The type of larger files is taken from their name. */
 const maxDetectedSize = 50 * 2 ** 20
 /** Imports one package at a time, since its favorites are in memory. */
@@ -137,7 +137,7 @@ function createImportFinder(
      WHERE sourceInstanceId = ? AND sourceId = ? AND ${spaceFilter(space, 'notes.')} AND isTrashed = 0
      ORDER BY importedAt DESC LIMIT 1`,
   )
-  return (favorite: Favorite) => find.get(sourceOf(favorite), favorite.id, spaceValue(space)) as LastImport | undefined
+  return (favorite: Favorite) => find.get(sourceOf(favorite), favorite.id, spaceIdOf(space)) as LastImport | undefined
 }
 
 const sourceOf = ({ account }: Favorite) => `wechat:${account}`
@@ -156,9 +156,9 @@ async function storeFavorites(
   const items: WechatImportItem[] = []
   let attachments = 0
   let firstSortOrder: number | undefined
-  for (let offset = 0; offset < selected.length; offset += portion) {
+  for (let offset = 0; offset < selected.length; offset += batchSize) {
     const added: { favorite: Favorite; position: number; item: WechatImportItem }[] = []
-    for (const [index, favorite] of selected.slice(offset, offset + portion).entries()) {
+    for (const [index, favorite] of selected.slice(offset, offset + batchSize).entries()) {
       const item: WechatImportItem = {
         externalId: favorite.id,
         title: favorite.title || localize({ en: 'Untitled favorite', zh: '未命名收藏' }),
@@ -193,7 +193,7 @@ async function storeFavorites(
       attachments += stored.attachments
       firstSortOrder ??= stored.firstSortOrder
     } catch (error) {
-      for (const { item } of added) fail(item, error, localize)
+      for (const { item } of added) markFailed(item, error, localize)
     }
   }
   const count = (status: WechatImportItem['status']) => items.filter((item) => item.status === status).length
@@ -242,7 +242,7 @@ async function addNotes(
         storedFavorites.push(one)
         reportDamaged(favorite, importedFiles, item, localize)
       } catch (error) {
-        fail(item, error, localize)
+        markFailed(item, error, localize)
       }
     }
     if (notes.length === 0) {
@@ -286,7 +286,7 @@ async function updateNote(
 
   function findUneditedNote(): StoredNote | undefined {
     const note = library.find(previousImport.noteId)
-    const isWritable = note && !note.isLocked && access.forModule('notes').may(user, 'write', note)
+    const isWritable = note && !note.isLocked && access.forFeature('notes').may(user, 'write', note)
     return isWritable && hashNote(note) === previousImport.storedState ? note : undefined
   }
 
@@ -328,7 +328,7 @@ async function updateNote(
     return importedFiles.files.length
   } catch (error) {
     await importedFiles.discard()
-    fail(item, error, localize)
+    markFailed(item, error, localize)
     return 0
   }
 }
@@ -387,7 +387,7 @@ function reportDamaged(
   Object.assign(item, { status: 'partial', warnings: [...(item.warnings ?? []), text] })
 }
 
-function fail(item: WechatImportItem, error: unknown, localize: Localize): void {
+function markFailed(item: WechatImportItem, error: unknown, localize: Localize): void {
   if (!(error instanceof HttpError)) console.error('A favorite could not be imported:', error)
   Object.assign(item, { status: 'failed', error: localize(error instanceof HttpError ? error.text : serverError) })
 }

@@ -88,7 +88,7 @@ export async function readFavorites(archive: Archive, scheduler: Scheduler, user
     if (!entry || entry.size > maxTextSize) continue
     const text = await entry.bytes(maxTextSize)
     if (!text.includes('__favorites__')) continue
-    const list = await readList(text, await readMissing(archive), runTask)
+    const list = await readList(text, await countMissingMedia(archive), runTask)
     if (!list) {
       throw invalid(
         'The list of favorites in this package is damaged. Please export it again.',
@@ -137,7 +137,7 @@ async function createRefusal(archive: Archive, names: readonly string[]): Promis
     : refuse('There are no WeChat favorites in this archive.', '该压缩包中没有微信收藏数据')
 }
 
-async function readMissing(archive: Archive): Promise<Map<string, number>> {
+async function countMissingMedia(archive: Archive): Promise<Map<string, number>> {
   const missing = new Map<string, number>()
   // A damaged report is ignored.
   const report = (await archive.entries
@@ -172,7 +172,7 @@ async function readList(
     meter.resetCount()
     if (key === 'account') list.account = shortTextOf(value)
     else if (key === 'username') list.username = shortTextOf(value)
-    else if (value && typeof value === 'object') group(list.groups, value as Json, missing)
+    else if (value && typeof value === 'object') addMessage(list.groups, value as Json, missing)
   }
   for (let offset = 0; offset < text.length && isValid; offset += pieceSize) {
     const piece = text.subarray(offset, offset + pieceSize)
@@ -185,7 +185,7 @@ async function readList(
 }
 
 /** Adds a message to its favorite: each text and each file is a separate message. */
-function group(groups: FavoriteList['groups'], message: Json, missing: ReadonlyMap<string, number>): void {
+function addMessage(groups: FavoriteList['groups'], message: Json, missing: ReadonlyMap<string, number>): void {
   const id = shortTextOf(message.id)
   const [, localId, serverId = '', kind = ''] = /^favorite_(-?\d+)_(-?\d+)_(.+)$/.exec(id) ?? []
   if (!localId) return

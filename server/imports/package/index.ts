@@ -9,7 +9,7 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { openWorkFolder } from '../../exports/workFolder'
 import { createPendingFiles } from '../../files/pendingFiles'
 import { errorTextOf, HttpError } from '../../httpError'
-import type { Library } from '../../notes/library'
+import type { NodeLibrary } from '../../notes/nodeLibrary'
 import { indexPendingNotes } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
 import { createFairSemaphore } from '../../scheduling/fairQueue'
@@ -17,17 +17,17 @@ import type { Services } from '../../services'
 import { inspectMembers, openFolderWarnings, type PackageImportOptions } from './members'
 import { findOrigins, type Plan, planImport } from './plan'
 import { checkFiles, type OpenedPackage, openPackage } from './read'
-import { createHistory } from './undo'
+import { createImportHistory } from './undo'
 import { writePackage } from './write'
 
 export type { PackageImportOptions } from './members'
 
 /** Imports packages: validates them, plans the changes, and stores all or none of them. `history` can undo imports. */
-export function createPackageImports(services: Services, library: Library) {
+export function createPackageImports(services: Services, library: NodeLibrary) {
   const { db, realtime, settings } = services
   const workFolder = openWorkFolder(settings.dataFolder, 'imports')
   const pendingFiles = createPendingFiles(services)
-  const history = createHistory(services, library)
+  const history = createImportHistory(services, library)
   /** At most two imports run at the same time, since each keeps the lists of its package in memory. */
   const withSlot = createFairSemaphore(2)
   history.rollBackInterrupted()
@@ -122,7 +122,7 @@ export function createPackageImports(services: Services, library: Library) {
       },
     )
     // Committed. Nothing below may fail the request.
-    realtime.publishNotesImported(space, 'notes-imported')
+    realtime.publishTreeChanged(space, 'notes-imported')
     if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
     indexInBackground()
     return { ...describeImport(opened, options, plan), importBatch: { id: batchId } }

@@ -2,7 +2,7 @@ import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { PackagePermissionInspection, PackagePrincipal, PackageWarning } from '@/api/routes/packageImports'
 import { groupBy } from '@/lib/groupBy'
 import { isUuid, type Localize, type LocalizedText } from '../../httpError'
-import type { Library } from '../../notes/library'
+import type { NodeLibrary } from '../../notes/nodeLibrary'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
 import { hasRight } from '../../rights/access'
@@ -32,7 +32,7 @@ const grantableRights: readonly (Right | 'none')[] = ['none', 'read', 'comment',
 
 /** Lists the members in the package, and suggests an account of this server for each. */
 export function inspectMembers(
-  { db, access }: Library,
+  { db, access }: NodeLibrary,
   { permissions, nodes }: Pick<OpenedPackage, 'permissions' | 'nodes'>,
   { user, space, localize }: { user: SignedInUser; space: Resource; localize: Localize },
   movedUpCount: number,
@@ -93,7 +93,7 @@ export function inspectMembers(
 
 /** Warnings for folders that will be open to more users than in the source. */
 export function openFolderWarnings(
-  { db, access }: Library,
+  { db, access }: NodeLibrary,
   { permissions }: Pick<OpenedPackage, 'permissions'>,
   steps: Iterable<Step>,
   { user, space, localize, mode, dryRun, mappings }: PackageImportOptions,
@@ -201,7 +201,7 @@ interface ImportedResource {
  * The owner of the source becomes an administrator.
  */
 export function planMembers(
-  { db, access }: Library,
+  { db, access }: NodeLibrary,
   user: Principal,
   { principals, notebookGrants, noteGrants = [] }: PackagePermissions,
   mappings: Readonly<Record<string, unknown>>,
@@ -252,7 +252,7 @@ export function planMembers(
 
 /** Adds members. Call in the last transaction, when all restrictions are stored. */
 export function addMembers(
-  { db, access }: Library,
+  { db, access }: NodeLibrary,
   { workspaceId }: Resource,
   { members, existingNodeGrants }: MembersPlan,
   recordChange: (change: Change) => void,

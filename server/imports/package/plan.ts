@@ -8,7 +8,7 @@ import type {
 import type { Localize } from '../../httpError'
 import type { StoredNotebook } from '../../notes/folderFields'
 import { findNotebook } from '../../notes/folders'
-import type { Library } from '../../notes/library'
+import type { NodeLibrary } from '../../notes/nodeLibrary'
 import { isSameSpace, maxDepth, notebookKey, noteKey, pathOf } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
 import { shortName } from '../../requests/input'
@@ -64,7 +64,7 @@ interface Origin {
 }
 
 /** Plans an import without writing. Used for the preview, and again in the transaction of the import. */
-export function planImport(library: Library, opened: OpenedPackage, options: ImportOptions): Plan {
+export function planImport(library: NodeLibrary, opened: OpenedPackage, options: ImportOptions): Plan {
   const { db, access } = library
   const { user, mode, locked, localize } = options
   const steps = new Map<NodeKey, Step>()
@@ -263,7 +263,7 @@ const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title 
 
 /** The latest import of each record of the package's server into this space. Existing ones win over deleted ones. */
 export function findOrigins(
-  { db }: Library,
+  { db }: NodeLibrary,
   { manifest }: Pick<OpenedPackage, 'manifest'>,
   { space }: Pick<ImportOptions, 'space'>,
 ): Map<string, Origin> {
@@ -281,7 +281,7 @@ export function findOrigins(
 }
 
 /** Finds free names below existing nodes. Ignores nodes that the user can't see, so that names don't reveal them. */
-function createNameRegistry({ db, access }: Library, { user, space, locked }: ImportOptions) {
+function createNameRegistry({ db, access }: NodeLibrary, { user, space, locked }: ImportOptions) {
   const namesByParent = new Map<string, ReturnType<typeof readNames>>()
   const visibleIds = new Map<PackageNode['kind'], ReadonlySet<string>>()
   const owner = space.workspaceId === null ? 'workspaceId IS NULL AND userId = ?' : 'workspaceId = ?'

@@ -4,7 +4,7 @@ import { mkdir, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import type { ContentFormat } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { PackageWarning } from '@/api/routes/packageImports'
@@ -95,7 +95,7 @@ export async function openPackage(
 ): Promise<OpenedPackage> {
   const archive = await openZip(path).catch(async (error: unknown) => {
     if (!(error instanceof ArchiveError)) throw error
-    throw (await startsLikeArchive(path)) ? packageDamaged() : notAPackage()
+    throw (await hasZipSignature(path)) ? packageDamaged() : notAPackage()
   })
   const errors: string[] = []
   const warnings: PackageWarning[] = []
@@ -192,7 +192,7 @@ export async function openPackage(
 }
 
 /** Also true for an incomplete ZIP archive, whose directory at the end is missing. */
-async function startsLikeArchive(path: string): Promise<boolean> {
+async function hasZipSignature(path: string): Promise<boolean> {
   const file = await open(path)
   try {
     return (await file.read(Buffer.alloc(2), 0, 2, 0)).buffer.toString() === 'PK'
@@ -254,7 +254,7 @@ async function readManifest(archive: Archive): Promise<PackageManifest> {
   return {
     format: 'sorna-package',
     app: 'sorna-note',
-    formatVersion: formatVersion,
+    formatVersion,
     packageKind: readField('packageKind') || 'sorna',
     schemaVersion: numberOf(manifest, 'schemaVersion') ?? 0,
     exportedAt: readField('exportedAt'),
@@ -345,7 +345,7 @@ function createListReader(addError: (en: string, zh: string) => void, hasTooMany
     for (const { bytes, position } of readLines(path, maxLength, tooLong)) {
       if (hasTooManyErrors()) break
       const parsed = parseJson(bytes)
-      if (bytes.length > maxUninterruptedSize) await nextTurn()
+      if (bytes.length > maxUninterruptedSize) await yieldToOthers()
       const record = parseRecord(parsed, read)
       if (!record || records.has(record.id)) addError('The package holds a damaged record.', '数据包中有一条记录已损坏')
       else {

@@ -4,7 +4,7 @@ import { isFileInUse } from '../../files/fileUses'
 import { forbidden, HttpError, type Localize, type LocalizedText, notFound } from '../../httpError'
 import { writeFolderContent } from '../../notes/folderFields'
 import { findNotebook } from '../../notes/folders'
-import type { Library } from '../../notes/library'
+import type { NodeLibrary } from '../../notes/nodeLibrary'
 import { deleteNote, type NoteFields, type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
 import { notebookKey, noteKey, promoteChildren } from '../../notes/tree'
@@ -38,13 +38,13 @@ const maxChangesAtOnce = 50
 const maxReasons = 100
 
 /** Lists the packages that a user has imported, and undoes imports. */
-export function createHistory(services: Services, library: Library) {
+export function createImportHistory(services: Services, library: NodeLibrary) {
   const { db, transaction, realtime, scheduler } = services
   const cachedLibrary = withStatementCache(library)
   const limits = createInvitationLimits(services)
   const activeUndos = new Set<string>()
   const findBatch = db.prepare('SELECT * FROM import_batches WHERE id = ?')
-  const findLater = db.prepare(
+  const findLaterImport = db.prepare(
     `SELECT 1 FROM import_changes JOIN import_batches ON import_batches.id = batchId
      WHERE thing = ? AND batchId <> ? AND status = 'completed'
        AND import_batches.rowid > (SELECT rowid FROM import_batches WHERE id = ?)`,
@@ -150,7 +150,7 @@ export function createHistory(services: Services, library: Library) {
       addObjection(`“${name}” has been changed since.`, `「${name}」在导入后被修改`)
     } else if (existing.treeParent !== after.treeParent) {
       addObjection(`“${name}” has been moved since.`, `「${name}」在导入后被移动`)
-    } else if (findLater.get(key, batchId, batchId)) {
+    } else if (findLaterImport.get(key, batchId, batchId)) {
       addObjection(
         `A later import has changed “${name}”. Undo that one first.`,
         `之后的导入更新了「${name}」，请先撤销那次导入`,
@@ -201,7 +201,7 @@ export function createHistory(services: Services, library: Library) {
     const actor = { connectionId: null, ...user }
     realtime.publishNotesDeleted(space, progress.deletedNoteIds, actor)
     for (const note of progress.restored) realtime.publishNoteUpdated(note, actor)
-    realtime.publishNotesImported(space, 'import-undone')
+    realtime.publishTreeChanged(space, 'import-undone')
   }
 
   function finishBatch(

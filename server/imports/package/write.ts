@@ -8,9 +8,9 @@ import { ArchiveError } from '../../files/zip'
 import { HttpError, invalid } from '../../httpError'
 import { contentOf } from '../../notes/folderFields'
 import { findNotebook, iconWithinLimits, insertNotebook, updateNotebook } from '../../notes/folders'
-import type { Library } from '../../notes/library'
+import type { NodeLibrary } from '../../notes/nodeLibrary'
 import { firstSortOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
-import { findOrMakeTag } from '../../notes/tags'
+import { findOrCreateTag } from '../../notes/tags'
 import { serverTimestamp } from '../../notes/time'
 import { findTreeRow, splitNodeKey } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
@@ -40,7 +40,7 @@ const maxCharactersAtOnce = 4 * 2 ** 20
  */
 export async function writePackage(
   services: Services,
-  library: Library,
+  library: NodeLibrary,
   pendingFiles: PendingFiles,
   opened: OpenedPackage,
   options: PackageImportOptions,
@@ -108,7 +108,7 @@ async function importFiles(
 /** Stores files and tags in the first transaction. Returns `store` for each step, and `finish` for the last one. */
 function prepareImport(
   { db: database, realtime }: Services,
-  library: Library,
+  library: NodeLibrary,
   opened: OpenedPackage,
   options: PackageImportOptions,
   plan: Plan,
@@ -147,16 +147,16 @@ function prepareImport(
   )
   const uploadsByNote = new Map<string, string[]>()
   for (const file of plan.newFiles) {
-    const here = ids.get(file.id) as string
-    insertFile.run({ ...file, here, userId: user.id, workspaceId: location.workspaceId })
-    storeOrigin(`file:${here}`, file.id, file.sha256, file.sha256)
-    record({ kind: 'file', thing: here, before: null, after: {} })
-    if (file.noteId) uploadsByNote.set(file.noteId, [...(uploadsByNote.get(file.noteId) ?? []), here])
+    const newId = ids.get(file.id) as string
+    insertFile.run({ ...file, here: newId, userId: user.id, workspaceId: location.workspaceId })
+    storeOrigin(`file:${newId}`, file.id, file.sha256, file.sha256)
+    record({ kind: 'file', thing: newId, before: null, after: {} })
+    if (file.noteId) uploadsByNote.set(file.noteId, [...(uploadsByNote.get(file.noteId) ?? []), newId])
   }
 
   const tagIds = new Map<string, string>()
   for (const tag of opened.tags.values()) {
-    const { id, isNew } = findOrMakeTag(db, location, tag)
+    const { id, isNew } = findOrCreateTag(db, location, tag)
     tagIds.set(tag.id, id)
     if (isNew) record({ kind: 'tag', thing: id, before: null, after: {} })
   }

@@ -14,7 +14,7 @@ const linkTargetTypes = new Set([
 ])
 
 /** Returns each link target: the first item for a list, the item for its first paragraph, '' for the document. */
-export function findBlocks(root: SiyuanNode, blockIds: ReadonlySet<string>): Map<string, string> {
+export function findLinkTargets(root: SiyuanNode, blockIds: ReadonlySet<string>): Map<string, string> {
   const found = new Map<string, string>()
   function visit(node: SiyuanNode, parent?: SiyuanNode): void {
     const id = textIn(node, 'ID')

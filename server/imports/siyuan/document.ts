@@ -1,8 +1,18 @@
 import { escapeHtmlText as escaped } from '@/content/escapeHtml'
+import { htmlTags } from '@/content/htmlTags'
 import { noteLinkRel } from '@/content/noteLink'
-import { noteTags } from '@/content/noteTags'
 import { clamp } from '@/lib/clamp'
-import { childOf, childrenOf, decode, numberIn, propertyOf, recordIn, type SiyuanNode, textIn, typeOf } from './nodes'
+import {
+  childOf,
+  childrenOf,
+  decodeEntities,
+  numberIn,
+  propertyOf,
+  recordIn,
+  type SiyuanNode,
+  textIn,
+  typeOf,
+} from './nodes'
 
 export interface StoredFile {
   id: string
@@ -138,7 +148,7 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
         return renderEmbed(type, node)
       case 'NodeBlockQueryEmbed':
         context.reportSimplified(type)
-        return renderCode(decode(textIn(childOf(node, 'NodeBlockQueryEmbedScript'), 'Data')), 'sql')
+        return renderCode(decodeEntities(textIn(childOf(node, 'NodeBlockQueryEmbedScript'), 'Data')), 'sql')
       case 'NodeAttributeView':
         context.reportSimplified(type)
         return context.renderDatabase(textIn(node, 'AttributeViewID'))
@@ -176,7 +186,7 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
   function renderCallout(node: SiyuanNode): string {
     const type = textIn(node, 'CalloutType').toLowerCase()
     const kind = ['tip', 'note', 'important', 'warning', 'caution'].includes(type) ? type : 'note'
-    const title = decode(textIn(node, 'CalloutTitle')).trim()
+    const title = decodeEntities(textIn(node, 'CalloutTitle')).trim()
     const head = `[!${kind.toUpperCase()}]${title && title.toLowerCase() !== type ? ` ${escaped(title)}` : ''}`
     return `<blockquote${blockIdAttribute(node)}><p>${head}</p>${renderBlocks(childrenOf(node))}</blockquote>`
   }
@@ -185,7 +195,7 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
     const info = textIn(childOf(node, 'NodeCodeBlockFenceInfoMarker'), 'CodeBlockInfo')
     const language = Buffer.from(info, 'base64').toString().trim().split(/\s/)[0] ?? ''
     const text = textIn(childOf(node, 'NodeCodeBlockCode'), 'Data')
-    return renderCode(diagramLanguages.has(language) ? decode(text) : text, language, blockIdAttribute(node))
+    return renderCode(diagramLanguages.has(language) ? decodeEntities(text) : text, language, blockIdAttribute(node))
   }
 
   function renderCode(text: string, language: string, id = ''): string {
@@ -256,15 +266,15 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
       10,
     )
     const title = node && textIn(childOf(node, 'NodeLinkTitle'), 'Data')
-    const attributes = `${title ? ` title="${escaped(decode(title))}"` : ''}${width > 0 ? ` width="${width}"` : ''}`
+    const attributes = `${title ? ` title="${escaped(decodeEntities(title))}"` : ''}${width > 0 ? ` width="${width}"` : ''}`
     return `<img src="${escaped(address)}" alt="${escaped(description)}"${attributes}>`
   }
 
   function renderInlineNodes(nodes: readonly SiyuanNode[]): string {
-    return nodes.map(span).join('')
+    return nodes.map(renderInlineNode).join('')
   }
 
-  function span(node: SiyuanNode): string {
+  function renderInlineNode(node: SiyuanNode): string {
     const type = typeOf(node)
     const data = textIn(node, 'Data')
     const wrap = olderMarkTags[type]
@@ -278,14 +288,14 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
       case 'NodeTextMark':
         return renderTextMark(node)
       case 'NodeImage': {
-        const path = decode(textIn(childOf(node, 'NodeLinkDest'), 'Data'))
-        return imgHtml(path, stripZeroWidth(decode(textIn(childOf(node, 'NodeLinkText'), 'Data'))), node)
+        const path = decodeEntities(textIn(childOf(node, 'NodeLinkDest'), 'Data'))
+        return imgHtml(path, stripZeroWidth(decodeEntities(textIn(childOf(node, 'NodeLinkText'), 'Data'))), node)
       }
       case 'NodeEmoji':
         return renderInlineNodes(childrenOf(node))
       case 'NodeEmojiUnicode':
       case 'NodeHTMLEntity':
-        return escaped(decode(data))
+        return escaped(decodeEntities(data))
       case 'NodeEmojiImg': {
         const file = context.findFile(findSource(data).replace(/^\//, ''))
         return file ? `<img src="${file.address}" alt="${escaped(file.name)}" width="20">` : ''
@@ -297,11 +307,11 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
       case 'NodeSoftBreak':
         return '<br>'
       case 'NodeCodeSpan':
-        return `<code>${escaped(decode(textIn(childOf(node, 'NodeCodeSpanContent'), 'Data')))}</code>`
+        return `<code>${escaped(decodeEntities(textIn(childOf(node, 'NodeCodeSpanContent'), 'Data')))}</code>`
       case 'NodeInlineMath':
         return renderFormula(textIn(childOf(node, 'NodeInlineMathContent'), 'Data'))
       case 'NodeLink': {
-        const href = decode(textIn(childOf(node, 'NodeLinkDest'), 'Data'))
+        const href = decodeEntities(textIn(childOf(node, 'NodeLinkDest'), 'Data'))
         return linkTo(href, renderInlineNodes(childrenOf(node).filter((child) => typeOf(child) !== 'NodeLinkDest')))
       }
       case 'NodeBlockRef': {
@@ -319,15 +329,15 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
 
   function renderTextMark(node: SiyuanNode): string {
     const types = new Set(textIn(node, 'TextMarkType').split(/\s+/))
-    if (types.has('inline-math')) return renderFormula(decode(textIn(node, 'TextMarkInlineMathContent')))
-    const text = stripZeroWidth(decode(textIn(node, 'TextMarkTextContent')))
+    if (types.has('inline-math')) return renderFormula(decodeEntities(textIn(node, 'TextMarkInlineMathContent')))
+    const text = stripZeroWidth(decodeEntities(textIn(node, 'TextMarkTextContent')))
     let html = toHtmlLines(types.has('tag') ? `#${text.replace(/^#|#$/g, '')}` : text)
     if (!html) return ''
     for (const [word, tag] of markTags) if (types.has(word)) html = `<${tag}>${html}</${tag}>`
     const style = keepSupportedStyles(propertyOf(node, 'style'))
     if (style) html = `<span style="${escaped(style)}">${html}</span>`
     if (types.has('a'))
-      html = linkTo(decode(textIn(node, 'TextMarkAHref')), html, decode(textIn(node, 'TextMarkATitle')))
+      html = linkTo(decodeEntities(textIn(node, 'TextMarkAHref')), html, decodeEntities(textIn(node, 'TextMarkATitle')))
     if (types.has('block-ref')) html = renderReference(textIn(node, 'TextMarkBlockRefID'), html)
     if (types.has('file-annotation-ref')) {
       context.reportSimplified('NodeFileAnnotationRef')
@@ -335,7 +345,7 @@ export function documentToHtml(root: SiyuanNode, context: DocumentContext): stri
     }
     if (types.has('inline-memo')) {
       context.reportSimplified('inline-memo')
-      const memo = decode(textIn(node, 'TextMarkInlineMemoContent')).trim()
+      const memo = decodeEntities(textIn(node, 'TextMarkInlineMemoContent')).trim()
       if (memo) html += ` (${toHtmlLines(memo)})`
     }
     return html
@@ -388,7 +398,7 @@ export function toParagraphs(text: string): string {
 export function extractText(node: SiyuanNode): string {
   const type = typeOf(node)
   if (isSyntaxNode(type)) return ''
-  const own = type === 'NodeTextMark' ? decode(textIn(node, 'TextMarkTextContent')) : textIn(node, 'Data')
+  const own = type === 'NodeTextMark' ? decodeEntities(textIn(node, 'TextMarkTextContent')) : textIn(node, 'Data')
   const isLine =
     type === 'NodeParagraph' || type === 'NodeHeading' || type === 'NodeCodeBlock' || type === 'NodeTableRow'
   return (
@@ -400,7 +410,7 @@ export function extractText(node: SiyuanNode): string {
   )
 }
 
-const findSource = (html: string) => decode(/\ssrc\s*=\s*"([^"]*)"/i.exec(html)?.[1] ?? '').trim()
+const findSource = (html: string) => decodeEntities(/\ssrc\s*=\s*"([^"]*)"/i.exec(html)?.[1] ?? '').trim()
 
 const isLocal = (path: string) => /^\/?(?:assets|emojis)\//.test(path)
 
@@ -446,7 +456,7 @@ function isWellFormed(html: string): boolean {
   const openElements: string[] = []
   for (const [, end, name = '', rest = ''] of html.matchAll(tag)) {
     const tagName = name.toLowerCase()
-    if (!noteTags.has(tagName)) return false
+    if (!htmlTags.has(tagName)) return false
     if (voidElements.has(tagName)) continue
     if (end) {
       if (openElements.pop() !== tagName) return false

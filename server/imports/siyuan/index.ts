@@ -22,7 +22,7 @@ import { type ImportContext, type ImportedNote, storeImportedNotes } from '../no
 import { textTooLong } from '../textLimit'
 import { createTextSpool } from '../textSpool'
 import { maxDocumentSize, readJson, readLayout, type SiyuanArchive, type SiyuanFile, sortDocuments } from './archive'
-import { findBlocks } from './blocks'
+import { findLinkTargets } from './blocks'
 import { databaseToHtml } from './database'
 import { type DocumentContext, documentToHtml, extractText, type StoredFile, toParagraphs } from './document'
 import { childrenOf, numberIn, propertyOf, type SiyuanNode, textIn, typeOf } from './nodes'
@@ -120,7 +120,7 @@ async function importArchive(
     if ((numberIn(root, 'Spec') ?? 0) > newestFormatVersion) report.isNewer = true
     const document = { ...file, ...readMetadata(root, file) }
     unsortedDocuments.push(document)
-    await documentHtml(root, archive, layout, document, zone, {
+    await renderDocument(root, archive, layout, document, zone, {
       findFile(path) {
         const found = layout.find(path, file.path)
         if (found && !found.endsWith('.sya')) usedFilePaths.add(found)
@@ -145,7 +145,7 @@ async function importArchive(
   const blockIds = new Set([...referencedIds].filter((id) => !links.has(id)))
   for (const { path, noteId } of blockIds.size > 0 ? documents : []) {
     const root = await readJson(archive, path)
-    for (const [id, target] of root ? findBlocks(root, blockIds) : []) {
+    for (const [id, target] of root ? findLinkTargets(root, blockIds) : []) {
       if (target && !anchors.has(target)) anchors.set(target, `blk_${randomUUID()}`)
       links.set(id, target ? `note:${noteId}#blk:${anchors.get(target)}` : `note:${noteId}`)
     }
@@ -159,11 +159,11 @@ async function importArchive(
     for (const [index, document] of documents.entries()) {
       onProgress({ phase: 'read', current: index, total: documents.length, message: document.title })
       const root = (await readJson(archive, document.path)) ?? {}
-      const html = await documentHtml(root, archive, layout, document, zone, {
+      const html = await renderDocument(root, archive, layout, document, zone, {
         findFile: (path) => importedFiles.filesByPath.get(layout.find(path, document.path) ?? ''),
         findLink: (id) => links.get(id),
         findAnchor: (id) => anchors.get(id),
-        reportSimplified: report.simplified,
+        reportSimplified: report.countSimplified,
       })
       const text = await convert(html ?? '', root, options.contentFormat, () => report.plain.add(document.title))
       if (!fitsNote(text.content)) {
@@ -231,7 +231,7 @@ function readMetadata(root: SiyuanNode, { id }: SiyuanFile) {
 }
 
 /** Converts a document to HTML. undefined: this failed, and only its plain text can be imported. */
-async function documentHtml(
+async function renderDocument(
   root: SiyuanNode,
   archive: Archive,
   layout: SiyuanArchive,
@@ -368,7 +368,7 @@ function createReport(localize: Localize) {
     lostLinks: 0,
     unused: new Set<string>(),
     isNewer: false,
-    simplified(type: string) {
+    countSimplified(type: string) {
       counts.set(type, (counts.get(type) ?? 0) + 1)
     },
     counts: () => Object.fromEntries(counts),

@@ -31,9 +31,9 @@ export const childrenOf = (node: SiyuanNode): SiyuanNode[] => listIn(node, 'Chil
 
 export const childOf = (node: SiyuanNode, type: string) => childrenOf(node).find((child) => typeOf(child) === type)
 
-export const propertyOf = (node: SiyuanNode, name: string) => decode(textIn(recordIn(node, 'Properties'), name))
+export const propertyOf = (node: SiyuanNode, name: string) => decodeEntities(textIn(recordIn(node, 'Properties'), name))
 
-export function decode(text: string): string {
+export function decodeEntities(text: string): string {
   return text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]+));/gi, (whole, decimal, hex, name) => {
     if (name) return entities[name] ?? whole
     const code = decimal ? Number(decimal) : Number.parseInt(hex, 16)

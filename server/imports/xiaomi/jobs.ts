@@ -70,7 +70,7 @@ export function createCloudJobs(context: ImportContext) {
       failed: 0,
       errors: [],
     }
-    const activeJob: ActiveJob = { job, options: options, failed: [] }
+    const activeJob: ActiveJob = { job, options, failed: [] }
     jobs.set(options.user.id, activeJob)
     storeJob(activeJob, ids)
     void run(activeJob, cookie, ids)
@@ -100,22 +100,22 @@ export function createCloudJobs(context: ImportContext) {
     const names = new Map(notes.map(({ id, title, content }) => [id, title || titleFromContent(content)]))
     const isCancelled = () => job.status === 'cancelling'
     let firstSortOrder: number | undefined
-    let refused: unknown
+    let cookieError: unknown
     for (const [index, id] of ids.entries()) {
       if (isStopped || isCancelled()) break
       job.currentExternalId = id
       try {
         // The cookie was refused before, so all other notes fail as well.
-        if (refused) throw refused
+        if (cookieError) throw cookieError
         if (index > 0) await wait(requestDelay)
         const rest = [...activeJob.failed, ...ids.slice(index + 1)]
         const sortOrder = await importNote(activeJob, cookie, id, folders, { index, firstSortOrder, rest })
         firstSortOrder ??= sortOrder === undefined ? undefined : sortOrder - index
         job.succeeded += 1
       } catch (error) {
-        const isOnlyNoteRefused = error instanceof RefusedCookie && !refused && (await isCookieAccepted(cookie))
+        const isOnlyNoteRefused = error instanceof RefusedCookie && !cookieError && (await isCookieAccepted(cookie))
         if (isStopped) return
-        if (error instanceof RefusedCookie && !isOnlyNoteRefused) refused = error
+        if (error instanceof RefusedCookie && !isOnlyNoteRefused) cookieError = error
         activeJob.failed.push(id)
         job.failed += 1
         const reason = isOnlyNoteRefused ? options.localize(refusedNote) : reasonOf(error, options)

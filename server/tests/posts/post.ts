@@ -1,7 +1,7 @@
 import type { TestClient, TestServer } from '../testServer'
 
 export interface PostCase {
-  visitor?: TestClient
+  client?: TestClient
   path: string
   body: object | FormData
   /** Another body, which isn't a repetition even with the same key. */
@@ -23,8 +23,8 @@ export type Post = (people: TestPeople) => Promise<PostCase | PostCase[]> | Post
 /** Requests by route pattern. A text explains why repeating the request is harmless. */
 export type Posts = Readonly<Record<string, Post | string>>
 
-export const post = async <T = { id: string }>(visitor: TestClient, path: string, body: object = {}) =>
-  (await visitor.ask<T>(path, { method: 'POST', body })).body
+export const post = async <T = { id: string }>(client: TestClient, path: string, body: object = {}) =>
+  (await client.ask<T>(path, { method: 'POST', body })).body
 
 export function formWith(file: File, fields: Record<string, string> = {}): FormData {
   const form = new FormData()

@@ -6,11 +6,11 @@ const account = (username: string) => ({ username, password: 'secret-password' }
 
 export const settingPosts: Posts = {
   'POST /auth/login': ({ server }) => {
-    return { visitor: server.visitor(), path: '/auth/login', body: account('ann'), adds: 'sessions' }
+    return { client: server.visitor(), path: '/auth/login', body: account('ann'), adds: 'sessions' }
   },
   'POST /auth/register': ({ server }) => {
     const [body, other] = [account('carl'), account('cora')]
-    return { visitor: server.visitor(), path: '/auth/register', body, other, adds: 'users' }
+    return { client: server.visitor(), path: '/auth/register', body, other, adds: 'users' }
   },
   'POST /auth/logout': 'an end',
   'POST /auth/sudo': 'a key, of which there may be many',
@@ -23,7 +23,7 @@ export const settingPosts: Posts = {
   'POST /auth/2fa/regenerate-recovery-codes': 'the first codes are answered again, or nobody could ever use them',
   'POST /users': ({ admin }) => {
     return {
-      visitor: admin,
+      client: admin,
       path: '/users',
       body: account('dora'),
       other: account('dave'),
@@ -42,10 +42,10 @@ export const settingPosts: Posts = {
     return { path: '/fonts/upload', body: formWith(font), adds: 'fonts' }
   },
   'POST /email/smtp/test': 'a trial',
-  'POST /backups': ({ admin }) => ({ visitor: admin, path: '/backups', body: { type: 'db-only' } }),
+  'POST /backups': ({ admin }) => ({ client: admin, path: '/backups', body: { type: 'db-only' } }),
   'POST /backups/auto': 'settings',
   'POST /backups/dir': 'one folder',
-  'POST /backups/upload': ({ admin }) => ({ visitor: admin, path: '/backups/upload', body: formWith(textFile()) }),
+  'POST /backups/upload': ({ admin }) => ({ client: admin, path: '/backups/upload', body: formWith(textFile()) }),
   'POST /backups/webdav/test': 'a trial',
   'POST /backups/webdav/upload/:filename': 'names the file',
   'POST /backups/:filename/restore': 'names the file',

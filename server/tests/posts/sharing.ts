@@ -22,12 +22,12 @@ export const sharingPosts: Posts = {
   'POST /shared/:token/comments': async ({ ann, server }) => {
     const { id: noteId } = await post(ann, '/notes', { title: 'Beds' })
     const { shareToken } = await post<NoteShare>(ann, '/shares', { noteId, permission: 'comment' })
-    const [visitor, headers] = [server.visitor(), { 'X-Share-Session': 'session-of-a-guest' }]
-    await visitor.ask(`/shared/${shareToken}/content`, { headers })
+    const [client, headers] = [server.visitor(), { 'X-Share-Session': 'session-of-a-guest' }]
+    await client.ask(`/shared/${shareToken}/content`, { headers })
     const comment = (content: string) => ({ content, guestName: 'Jo' })
     const path = `/shared/${shareToken}/comments`
     return {
-      visitor,
+      client,
       path,
       headers,
       body: comment('Roses?'),
@@ -44,7 +44,7 @@ export const sharingPosts: Posts = {
     const comment = (content: string) => ({ content, nickname: 'Jo' })
     const path = `/shared/notebook-public/${token}/notes/${noteId}/comments`
     return {
-      visitor: server.visitor(),
+      client: server.visitor(),
       path,
       body: comment('Roses?'),
       other: comment('Tulips?'),
@@ -58,7 +58,7 @@ export const sharingPosts: Posts = {
       role: 'viewer',
       maxUses: 1,
     })
-    return { visitor: ben, path: `/notebooks/share/${token}/join`, body: {}, adds: 'node_grants' }
+    return { client: ben, path: `/notebooks/share/${token}/join`, body: {}, adds: 'node_grants' }
   },
   'POST /notebooks/:id/members': 'a role, of which somebody has one',
   'POST /notebooks/:id/transfer-owner': 'one owner',
@@ -75,7 +75,7 @@ export const sharingPosts: Posts = {
       role: 'viewer',
       maxUses: 1,
     })
-    return { visitor: ben, path: '/workspaces/join', body: { code }, adds: 'workspace_members' }
+    return { client: ben, path: '/workspaces/join', body: { code }, adds: 'workspace_members' }
   },
   'POST /workspaces/:id/leave': 'somebody is a member, or not',
   'POST /workspaces/:id/invites': async ({ ann }) => {

@@ -38,11 +38,11 @@ const form = (contentText: string, mood: string, media: MomentMedia[]) => ({
   images: media.map(({ id }) => id),
 })
 
-export async function addPhoto(visitor: TestClient): Promise<MomentMedia> {
+export async function addPhoto(client: TestClient): Promise<MomentMedia> {
   const body = new FormData()
   const start = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]
   body.append('file', new File([new Uint8Array(start)], 'photo.png', { type: 'image/png' }))
-  const answer = await visitor.fetch('/api/diary/attachments', { method: 'POST', body })
+  const answer = await client.fetch('/api/diary/attachments', { method: 'POST', body })
   const { id, type } = (await answer.json()) as MomentMedia
   return { id, type }
 }

@@ -2,7 +2,7 @@ import type { TestClient, TestServer } from '../testServer'
 
 /** Two forms opened at the same time with different changes. */
 interface TwoForms {
-  visitor?: TestClient
+  client?: TestClient
   path: string
   base: object
   mine: object

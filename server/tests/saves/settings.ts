@@ -11,8 +11,8 @@ import { defaultAdminPassword } from '../../services'
 import type { TestClient } from '../testServer'
 import type { Saves } from './save'
 
-async function readAs<T>(visitor: TestClient, path: string): Promise<T> {
-  return (await visitor.ask<T>(path)).body
+async function readAs<T>(client: TestClient, path: string): Promise<T> {
+  return (await client.ask<T>(path)).body
 }
 
 async function newWorkspace(owner: TestClient): Promise<string> {
@@ -130,7 +130,7 @@ export const settingSaves: Saves = {
       await admin.ask('/settings', { method: 'PUT', body: base })
       const picture = 'data:image/png;base64,AA'
       return {
-        visitor: admin,
+        client: admin,
         path: '/settings',
         base,
         mine: { ...base, site_title: 'Garden' },
@@ -148,7 +148,7 @@ export const settingSaves: Saves = {
       const base = { newEmail: null, newDisplayName: null }
       await ben.ask('/auth/change-password', { method: 'POST', body: { currentPassword, ...base } })
       return {
-        visitor: ben,
+        client: ben,
         path: '/auth/change-password',
         base,
         mine: { currentPassword, ...base, newEmail: 'ben@example.com' },
@@ -165,7 +165,7 @@ export const settingSaves: Saves = {
       const body = { ...base, password: defaultAdminPassword }
       const { id } = (await admin.ask<{ id: string }>('/users', { method: 'POST', body })).body
       return {
-        visitor: admin,
+        client: admin,
         path: `/users/${id}`,
         base,
         mine: { ...base, displayName: 'Mira', role: 'admin' },
@@ -189,7 +189,7 @@ export const settingSaves: Saves = {
       }
       await admin.ask('/backups/auto', { method: 'POST', body: base })
       return {
-        visitor: admin,
+        client: admin,
         path: '/backups/auto',
         base,
         mine: { ...base, keepCount: 90 },
@@ -212,7 +212,7 @@ export const settingSaves: Saves = {
       await admin.ask('/backups/webdav', { method: 'PUT', body: { ...form, password: 'old' } })
       const { connection } = await readAs<WebDavConfig>(admin, '/backups/webdav')
       return {
-        visitor: admin,
+        client: admin,
         path: '/backups/webdav',
         base: { ...form, connection },
         mine: { ...form, endpoint: 'https://new.example.com', username: 'eve', password: 'new' },
@@ -242,7 +242,7 @@ export const settingSaves: Saves = {
       await admin.ask('/email/smtp', { method: 'PUT', body: { ...form, password: 'old' } })
       const { connection } = await readAs<SmtpSettings>(admin, '/email/smtp')
       return {
-        visitor: admin,
+        client: admin,
         path: '/email/smtp',
         base: { ...form, connection },
         mine: { ...form, host: 'new.example.com', port: 587, secure: false, password: 'new' },
@@ -267,7 +267,7 @@ export const settingSaves: Saves = {
       await admin.ask(path, { method: 'PUT', body: { ...form, secretAccessKey: 'old' } })
       const { connection } = await readAs<AttachmentStorageConfig>(admin, path)
       return {
-        visitor: admin,
+        client: admin,
         path,
         base: { ...form, connection },
         mine: { ...form, bucket: 'new', secretAccessKey: 'new' },

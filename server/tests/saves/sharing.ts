@@ -5,11 +5,11 @@ import type { NotebookShareLink, NoteShare } from '@/api/routes/sharing'
 import type { TestClient } from '../testServer'
 import type { Saves } from './save'
 
-const post = async <T>(visitor: TestClient, path: string, body: object) =>
-  (await visitor.ask<T>(path, { method: 'POST', body })).body
+const post = async <T>(client: TestClient, path: string, body: object) =>
+  (await client.ask<T>(path, { method: 'POST', body })).body
 
-const createFolder = async (visitor: TestClient, name = 'Garden') =>
-  (await post<Notebook>(visitor, '/notebooks', { name })).id
+const createFolder = async (client: TestClient, name = 'Garden') =>
+  (await post<Notebook>(client, '/notebooks', { name })).id
 
 const tomorrow = new Date(Date.now() + 86_400_000).toISOString()
 

@@ -6,8 +6,8 @@ import { listOrder, type Saves } from './save'
 
 const metadataPath = '/user-preferences/task-metadata'
 
-async function addLabel(visitor: TestClient, body: object = { name: 'some' }): Promise<string> {
-  const answer = await visitor.ask<{ label: TaskLabel }>(`${metadataPath}/labels`, { method: 'POST', body })
+async function addLabel(client: TestClient, body: object = { name: 'some' }): Promise<string> {
+  const answer = await client.ask<{ label: TaskLabel }>(`${metadataPath}/labels`, { method: 'POST', body })
   return answer.body.label.id
 }
 

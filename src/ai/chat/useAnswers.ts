@@ -23,12 +23,12 @@ interface AnswersOptions {
   ask: AskKnowledge
   scope: KnowledgeScope | null
   conversationState: Conversations
-  store: StoreInOrder
+  storeInOrder: StoreInOrder
   drafts: QuestionDrafts
 }
 
 /** Sends questions and receives their answers, one at a time. */
-export function useAnswers({ ask, scope, conversationState, store, drafts }: AnswersOptions) {
+export function useAnswers({ ask, scope, conversationState, storeInOrder, drafts }: AnswersOptions) {
   const [isAnswering, setAnswering] = useState(false)
   const activeRequest = useRef<AbortController>(null)
   const isPreparing = useRef(false)
@@ -99,7 +99,7 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
       deleteUnsentAnswers([finalMessage.id])
     }
     // After a reported error, the server may be unavailable. The answer is then sent when the chat is used next.
-    const isAnswerStored = hasText && (await (failureText ? hasSucceeded(storeAnswer()) : store(storeAnswer)))
+    const isAnswerStored = hasText && (await (failureText ? hasSucceeded(storeAnswer()) : storeInOrder(storeAnswer)))
     if (!isAnswerStored) updateAnswer({ ...finalMessage, isUnstored: true })
     if (!isChatClosed.current) await conversationState.reloadList()
   }
@@ -145,7 +145,7 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
         // Closing the chat doesn't cancel sending the question.
         controller.signal.addEventListener('abort', () => isChatClosed.current || resolve(false))
       })
-      const storeUnlessStopped = (write: () => Promise<unknown>) => Promise.race([store(write), whenStopped])
+      const storeUnlessStopped = (write: () => Promise<unknown>) => Promise.race([storeInOrder(write), whenStopped])
       // Waits until the conversation is loaded.
       await conversationState.whenLoaded.current
       let id = latest.current.activeId
@@ -236,7 +236,7 @@ export function useAnswers({ ask, scope, conversationState, store, drafts }: Ans
         await api.appendAiChatHistory(change)
         deleteUnsentAnswers(replacedIds)
       }
-      if (!(await store(storeReplacement))) updateAnswer({ ...message, isUnstored: true })
+      if (!(await storeInOrder(storeReplacement))) updateAnswer({ ...message, isUnstored: true })
       await conversationState.reloadList()
     },
   }

@@ -18,7 +18,7 @@ export type KnowledgeChat = ReturnType<typeof useKnowledgeChat>
 
 /** The state of the chat. Changes are shown immediately, and reverted with a message if the server rejects them. */
 export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null) {
-  const store = useStoreInOrder()
+  const storeInOrder = useStoreInOrder()
   const conversationState = useConversations()
   const [drafts] = useState(createQuestionDrafts)
   const { conversations, activeId, messages, isLoading, loadError, latestState, showConversation, updateMessages } =
@@ -27,7 +27,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     ask,
     scope,
     conversationState,
-    store,
+    storeInOrder,
     drafts,
   })
   useEffect(() => drafts.open(activeId), [drafts, activeId])
@@ -56,7 +56,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       if (!old) return true
       const edited = { ...old, content: text }
       const change = { ...toStoredMessage(edited, id), base: { content: old.content } }
-      if (!(await store(() => api.appendAiChatHistory(change).catch(throwDeletedError)))) return false
+      if (!(await storeInOrder(() => api.appendAiChatHistory(change).catch(throwDeletedError)))) return false
       updateMessages(id, (list) => list.map((message) => (message.id === messageId ? edited : message)))
       void conversationState.reloadList()
       return true
@@ -68,7 +68,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       const old = list[index]
       if (!old || isRunning()) return
       updateMessages(id, (shown) => shown.filter(({ id }) => id !== messageId))
-      await store(
+      await storeInOrder(
         async () => {
           await api.deleteAiChatMessage(messageId, id).catch(ignoreMissing)
           deleteUnsentAnswers([messageId])
@@ -83,7 +83,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       if (isRunning() || !(await confirmMessageDeletion('clear', 'allGo'))) return
       if (isRunning() || latestState.current.messages !== old) return
       showConversation(id, [])
-      await store(
+      await storeInOrder(
         async () => {
           await api.clearAiChatHistory(id)
           deleteUnsentAnswers(old.map(({ id }) => id))
@@ -105,7 +105,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     rename: async (id: string, text: string): Promise<boolean> => {
       const title = sliceText(text.trim(), 0, 100)
       if (title === (conversationState.getTitle(id) ?? '')) return true
-      const isStored = await store(() => api.aiConversations.update(id, { title }))
+      const isStored = await storeInOrder(() => api.aiConversations.update(id, { title }))
       if (isStored) conversationState.setTitle(id, title)
       return isStored
     },
@@ -118,7 +118,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
         confirmText: t('common.delete'),
         danger: true,
       })
-      if (!isAgreed || !(await store(() => api.aiConversations.remove(id).catch(ignoreMissing)))) return
+      if (!isAgreed || !(await storeInOrder(() => api.aiConversations.remove(id).catch(ignoreMissing)))) return
       drafts.deleteDraft(id)
       await conversationState.removeFromList(id)
     },

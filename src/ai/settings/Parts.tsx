@@ -58,19 +58,13 @@ export function KeyInput(props: Omit<InputProps, 'type'>) {
   )
 }
 
-interface LabeledValueProps {
+interface StatProps {
   label: string
   tone?: 'plain' | 'success' | 'warning' | 'danger' | 'accent'
   children: ReactNode
 }
 
-export function Stat({
-  label,
-  tone = 'plain',
-  className,
-  children,
-  ...rest
-}: LabeledValueProps & ComponentProps<'div'>) {
+export function Stat({ label, tone = 'plain', className, children, ...rest }: StatProps & ComponentProps<'div'>) {
   return (
     <div {...rest} className={clsx('min-w-0 rounded-card bg-surface px-3 py-2.5', className)}>
       <div className="text-tertiary text-xs">{label}</div>

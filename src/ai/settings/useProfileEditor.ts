@@ -49,7 +49,7 @@ export function useProfileEditor() {
     if (hasUnsavedChanges) storeDraft(filled)
     else setInitial(filled)
   })
-  const { clear } = discovery
+  const { clearModels } = discovery
 
   const showError = useCallback(
     (error: unknown) => setMessage({ kind: 'error', text: aiFailureText(error, t('aiProfile.loadFailed')) }),
@@ -153,25 +153,25 @@ export function useProfileEditor() {
       const stored = selected ?? profiles.find(({ id }) => id === activeProfileId)
       if (stored) showProfile(stored)
       setMessage(null)
-      clear()
+      clearModels()
     },
     select: (profile: AiProfile) => {
       showProfile(profile)
       setMessage(null)
-      clear()
+      clearModels()
     },
     startNew: () => {
       setSelectedId(null)
       const name = profiles.length > 0 ? `AI ${profiles.length + 1}` : t('aiProfile.firstName')
       setInitial({ form: { ...DEFAULT_AI_PROFILE, name } })
       setMessage(null)
-      clear()
+      clearModels()
     },
     chooseProvider: (id: string) => {
       const { url, defaultModel } = findPreset(id)
       storeDraft({ form: { ...form, provider: id, apiUrl: url, apiKey: '', model: defaultModel }, opened })
       setMessage(null)
-      clear()
+      clearModels()
     },
     save: () =>
       runTask('saving', async () => {
@@ -240,7 +240,7 @@ function useDiscovery(
   const [isLoading, setLoading] = useState(false)
   const [beginRequest] = useState(trackLatestRequest)
 
-  const clear = useCallback(() => {
+  const clearModels = useCallback(() => {
     beginRequest() // drops pending responses
     setModels([])
     setHint('')
@@ -250,7 +250,7 @@ function useDiscovery(
   const discover = async () => {
     const isLatest = beginRequest()
     if (!form.apiUrl.trim() || (findPreset(form.provider).needsKey && !form.apiKey.trim() && !keepsKey)) {
-      clear()
+      clearModels()
       return
     }
     setLoading(true)
@@ -281,7 +281,7 @@ function useDiscovery(
     models,
     hint,
     isLoading,
-    clear,
+    clearModels,
     refresh: () => {
       setHint('')
       void discover()

@@ -36,14 +36,14 @@ export function fitsIntoTableRow(before: string, answer: string, after: string):
 export function formatForInsertion(before: string, answer: string, after = ''): string {
   const prefix = blockStart.test(answer) || listItem.test(answer) ? '\n\n' : getSpaceBetween(before, answer)
   const isAtStart = !getLineText(before) && after.trim() !== '' && !isTableRow(before, after)
-  return embed(before, answer, after, prefix, isAtStart ? '\n\n' : getSeparatorBefore(answer, after))
+  return embed(before, answer, after, prefix, isAtStart ? '\n\n' : getSeparatorAfter(answer, after))
 }
 
 /** The text of a line without quote marks, list marker and checkbox. */
 const getLineText = (line: string) => line.replace(containerMarkers, '').replace(taskBox, '').trim()
 
 export function formatForReplacement(before: string, original: string, answer: string, after: string): string {
-  const space = getSeparatorBefore(answer, after)
+  const space = getSeparatorAfter(answer, after)
   const suffix = space === ' ' ? '' : space
   // Text of several lines contains the marks of its quote, list or table, and so does the answer.
   if (original.includes('\n')) return (blockStart.test(answer) && before.trim() ? '\n\n' : '') + answer + suffix
@@ -51,7 +51,7 @@ export function formatForReplacement(before: string, original: string, answer: s
 }
 
 /** The separator between an answer and the following text, which must not be on the same line as a closing fence. */
-function getSeparatorBefore(answer: string, after: string): string {
+function getSeparatorAfter(answer: string, after: string): string {
   const lines = answer.trimEnd().split('\n')
   const isBlock = (lines.length > 1 || blockStart.test(answer)) && blockEnd.test(lines.at(-1) ?? '')
   return isBlock && after.trim() ? '\n\n' : getSpaceBetween(answer, after)

@@ -118,8 +118,8 @@ function pairBlocks(before: Nodes, after: Nodes): Pair<RichTextNode>[] {
     if (same) return same
     const pairs: Pair<RichTextNode>[] = []
     const remaining = [...removed]
-    for (const [at, node] of added.entries()) {
-      const isOneToOne = remaining.length === added.length - at
+    for (const [index, node] of added.entries()) {
+      const isOneToOne = remaining.length === added.length - index
       const similarities = remaining.map((old) => getSimilarity(old, node))
       const closest = isOneToOne ? 0 : similarities.indexOf(Math.max(...similarities))
       const isPair = closest >= 0 && (isOneToOne || (similarities[closest] ?? 0) > 0.3)
@@ -227,8 +227,8 @@ const mergeInlineNodes: MergeNodes = (original, sent, answer, omitted) => {
 
   const parts = (lostInMarkdown.get(undefined) ?? []).flatMap(({ parts }) => parts)
   let last: Word | undefined
-  const changed = diffRanges(old, next, isSame)
-  for (const [at, { same, removed, added }] of changed.entries()) {
+  const ranges = diffRanges(old, next, isSame)
+  for (const [index, { same, removed, added }] of ranges.entries()) {
     for (const [word, counterpart] of same ?? []) {
       last = originals.get(word)
       const isUntouched = isSameJson(word.parts.map(getMarkdownFormat), counterpart.parts.map(getMarkdownFormat))
@@ -239,12 +239,12 @@ const mergeInlineNodes: MergeNodes = (original, sent, answer, omitted) => {
     if (added.length === 0) continue
     // New words get the formatting of the replaced words, or otherwise that common to both neighbors.
     const replaced = removed.filter(({ key }) => key !== ' ').map((word) => originals.get(word))
-    const formatSources = replaced.length > 0 ? replaced : [last, originals.get(changed[at + 1]?.same?.[0]?.[0])]
+    const formatSources = replaced.length > 0 ? replaced : [last, originals.get(ranges[index + 1]?.same?.[0]?.[0])]
     const marks = sharedMarks(formatSources.flatMap((word) => getExtraMarks(word) ?? [[]]))
     parts.push(...added.flatMap((word) => addMarks(word, marks)))
     parts.push(...removed.flatMap((word) => lostInMarkdown.get(word) ?? []).flatMap(({ parts }) => parts))
   }
-  return joinEqualText(parts)
+  return joinTextNodes(parts)
 }
 
 function getMarkdownFormat({ text, marks = [] }: RichTextNode): (string | unknown[][] | undefined)[] {
@@ -283,7 +283,7 @@ function splitWords(nodes: Nodes): Word[] {
   return words
 }
 
-function joinEqualText(parts: Nodes): RichTextNode[] {
+function joinTextNodes(parts: Nodes): RichTextNode[] {
   const joined: RichTextNode[] = []
   for (const part of parts) {
     const last = joined.at(-1)

@@ -90,7 +90,7 @@ function readPassage(document: Node, from: number, to: number): Passage {
     .toJSON() as RichTextNode
   const { original, nodesByPlaceholder } = insertPlaceholders({ type: 'doc', content }, document.textContent)
   const hasWholeTables = [$from, $to].every((end) => {
-    for (let at = depth + 1; at <= end.depth; at += 1) if (end.node(at).type.name === 'table') return false
+    for (let level = depth + 1; level <= end.depth; level += 1) if (end.node(level).type.name === 'table') return false
     return true
   })
   return {
@@ -174,9 +174,9 @@ function restorePlaceholders(
 ): RichTextNode[] {
   const unusedNodes = new Map(nodesByPlaceholder)
 
-  function takeNode(mark: string): RichTextNode | undefined {
-    const node = unusedNodes.get(mark)
-    unusedNodes.delete(mark)
+  function takeNode(placeholder: string): RichTextNode | undefined {
+    const node = unusedNodes.get(placeholder)
+    unusedNodes.delete(placeholder)
     return node
   }
 
@@ -187,8 +187,8 @@ function restorePlaceholders(
   function restore(node: RichTextNode): RichTextNode[] {
     const blocksAfter: RichTextNode[] = []
     const content = (node.content ?? []).flatMap((child) => {
-      const marks = child.text?.match(placeholderPattern)
-      if (!marks) return [child]
+      const placeholders = child.text?.match(placeholderPattern)
+      if (!placeholders) return [child]
       return (child.text ?? '').split(/(⟦\d+⟧)/).flatMap((text): RichTextNode[] => {
         if (!text) return []
         if (!nodesByPlaceholder.has(text)) return [{ ...child, text }]

@@ -12,7 +12,7 @@ import {
   withWorkspace,
   workspaceQuery,
 } from '../routeHelpers'
-import { apiServices, type OnLateResponse } from '../services'
+import { apiServices, type OnSlowResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { getListedNotebooks } from '../spaceListing'
 import { type UpdateMergeBase, withBase } from '../updateBody'
@@ -57,7 +57,7 @@ export function sendOrder(
 }
 
 export const notebookRoutes = {
-  getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSlowResponse?: OnLateResponse<Notebook[]>) =>
+  getNotebooks: (workspaceId: string = getCurrentWorkspace(), onSlowResponse?: OnSlowResponse<Notebook[]>) =>
     readNetworkFirst(
       async () => {
         const listing = await readCurrentSpaceListing(workspaceId)

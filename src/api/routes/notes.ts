@@ -18,7 +18,7 @@ import {
   withWorkspace,
   workspaceQuery,
 } from '../routeHelpers'
-import { apiServices, type LocalNote, type OnLateResponse } from '../services'
+import { apiServices, type LocalNote, type OnSlowResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { withBase } from '../updateBody'
 import { type SortPosition, sendOrder } from './notebooks'
@@ -88,7 +88,7 @@ export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'c
 }
 
 export const noteRoutes = {
-  getNotes: (query: NoteQuery = {}, onSlowResponse?: OnLateResponse<NoteListItem[]>) => {
+  getNotes: (query: NoteQuery = {}, onSlowResponse?: OnSlowResponse<NoteListItem[]>) => {
     const workspaceId = query.workspaceId || getCurrentWorkspace()
     return readNetworkFirst(
       async () => {

@@ -36,19 +36,19 @@ export function createMiCloudImportJob(
   return requestJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
 }
 
-async function requestJob(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob> {
-  const job = await request(path, failure, body)
-  if (!job) throw new Error(`${t(`miCloudJobs.${failure}`)}200`)
+async function requestJob(path: string, errorKey: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob> {
+  const job = await request(path, errorKey, body)
+  if (!job) throw new Error(`${t(`miCloudJobs.${errorKey}`)}200`)
   return job
 }
 
-async function request(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob | null> {
+async function request(path: string, errorKey: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob | null> {
   const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
   return callServer(getBaseUrl() + path, { ...call }, async (response) => {
     const answer = (await response.json().catch(() => ({}))) as { job?: MiCloudImportJob | null }
     // 409: another import is running. Return that one.
     if (response.ok || (response.status === 409 && answer.job)) return answer.job ?? null
-    throw apiErrorFrom(response.status, answer, t(`miCloudJobs.${failure}`) + response.status)
+    throw apiErrorFrom(response.status, answer, t(`miCloudJobs.${errorKey}`) + response.status)
   })
 }
 

@@ -43,8 +43,8 @@ interface SecondFactor {
   deviceId: string
 }
 
-export function sendSecondFactor(endpointUrl: string, { ticket, code, deviceId }: SecondFactor): Promise<SignInAnswer> {
-  return post(endpointUrl, { ticket, code: code.trim(), deviceId })
+export function sendSecondFactor(verifyUrl: string, { ticket, code, deviceId }: SecondFactor): Promise<SignInAnswer> {
+  return post(verifyUrl, { ticket, code: code.trim(), deviceId })
 }
 
 function post(url: string, body: object): Promise<SignInAnswer> {

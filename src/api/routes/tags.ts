@@ -1,7 +1,7 @@
 import { compareCodePoints, type NoteQuery } from '../listedNotes'
 import type { NoteListItem, SuccessResponse, Tag } from '../records'
 import { getList, readNetworkFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
-import { apiServices, type OnLateResponse } from '../services'
+import { apiServices, type OnSlowResponse } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { type UpdateMergeBase, withBase } from '../updateBody'
 
@@ -9,10 +9,10 @@ type TagChange = Partial<Pick<Tag, 'name' | 'color'>>
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 
 /** The tags of the note's workspace, which may not be the open one. */
-export const getTagsFor = (noteId: string) => getList<Tag>(withQuery('/tags', { noteId }))
+export const getAvailableTags = (noteId: string) => getList<Tag>(withQuery('/tags', { noteId }))
 
 export const tagRoutes = {
-  getTags: (workspaceId: string = getCurrentWorkspace(), onSlowResponse?: OnLateResponse<Tag[]>) =>
+  getTags: (workspaceId: string = getCurrentWorkspace(), onSlowResponse?: OnSlowResponse<Tag[]>) =>
     readNetworkFirst(
       () => getList<Tag>(withQuery('/tags', workspaceQuery(workspaceId))),
       async () => {

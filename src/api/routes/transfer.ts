@@ -159,7 +159,7 @@ export interface FolderSyncImportResult {
 }
 
 /** Upper bound of a request, in characters. */
-const maxMemosLength = 16 * 2 ** 20
+const maxRequestLength = 16 * 2 ** 20
 const folderSyncCall = { credentials: 'include', failure: httpFailure } as const
 
 /**
@@ -287,13 +287,13 @@ export const transferRoutes = {
     }
   },
 
-  /** If a batch fails, earlier ones stay. `room`: number of notes, including those of later calls with `sortOrder`. */
+  /** If a batch fails, earlier ones stay. `total`: number of notes, including those of later calls with `sortOrder`. */
   importNotes: async (
     notes: readonly ImportNote[],
     notebookId?: string,
     notebookName?: string,
     workspaceId?: string,
-    room = notes.length,
+    total = notes.length,
   ): Promise<ImportBatchResult> => {
     const path = withQuery('/export/import', workspaceQuery(workspaceId))
     const indexes = new Map(notes.map((note, index) => [note, index]))
@@ -306,8 +306,8 @@ export const transferRoutes = {
 
     async function send(batch: readonly ImportNote[]): Promise<Partial<ImportBatchResult>> {
       const body = { notes: batch.map(withSortOrder), notebookId, notebookName }
-      const hasMoreNotes = firstSortOrder === undefined && room > batch.length
-      const answer = await sendJson<ImportBatchAnswer>('POST', path, { ...body, ...(hasMoreNotes && { room }) })
+      const hasMoreNotes = firstSortOrder === undefined && total > batch.length
+      const answer = await sendJson<ImportBatchAnswer>('POST', path, { ...body, ...(hasMoreNotes && { room: total }) })
       firstSortOrder ??= answer.notes?.[0]?.sortOrder
       return answer
     }
@@ -323,8 +323,9 @@ export const transferRoutes = {
   miCloudImport: (cookie: string, noteIds: readonly string[], notebookId?: string) =>
     sendJson<ServiceImportAnswer>('POST', '/micloud/import', { cookie, noteIds, notebookId }),
   oppoCloudImport: (notes: readonly OppoCloudNote[], notebookId?: string) =>
-    importMemos('/oppocloud/import', notes, notebookId),
-  icloudImport: (notes: readonly ICloudNote[], notebookId?: string) => importMemos('/icloud/import', notes, notebookId),
+    importPhoneNotes('/oppocloud/import', notes, notebookId),
+  icloudImport: (notes: readonly ICloudNote[], notebookId?: string) =>
+    importPhoneNotes('/icloud/import', notes, notebookId),
   urlImport: async (url: string, notebookId?: string): Promise<UrlImportAnswer> => {
     const path = withQuery('/url-import', workspaceQuery())
     return waitForJob(await sendJson<UrlImportAnswer | { job: BackgroundJob }>('POST', path, { url, notebookId }))
@@ -425,7 +426,7 @@ async function readNotes(response: Response): Promise<ExportedNote[]> {
 }
 
 /** Sends batches, since photos are large. The last one goes first: later imports are placed above earlier ones. */
-async function importMemos(
+async function importPhoneNotes(
   path: string,
   notes: readonly (OppoCloudNote | ICloudNote)[],
   notebookId?: string,
@@ -435,7 +436,7 @@ async function importMemos(
   let size = 0
   for (const note of notes) {
     size += note.content.length
-    if (size > maxMemosLength && batches.at(-1)?.length) {
+    if (size > maxRequestLength && batches.at(-1)?.length) {
       batches.push([])
       size = note.content.length
     }

@@ -79,15 +79,15 @@ export const treeRequests = {
   getPermissions: (id: string) =>
     send<{ direct: NodeMember[]; inheritsFromParent: boolean }>(route`/nodes/${id}/permissions`),
   /** `before`: the role that the user saw, as merge base. null adds a new member. */
-  setPermission: (id: string, subject: string, rolePreset: NodeRole, before: NodeMember['rolePreset'] | null) =>
+  setPermission: (id: string, userId: string, rolePreset: NodeRole, before: NodeMember['rolePreset'] | null) =>
     send<unknown>(
       route`/nodes/${id}/permissions`,
       'PUT',
-      withBase<object>({ subject, rolePreset }, { rolePreset: before }),
+      withBase<object>({ subject: userId, rolePreset }, { rolePreset: before }),
     ),
   /** `before`: as above. Not needed to leave. */
-  clearPermission: (id: string, subject: string, before?: NodeMember['rolePreset']) =>
-    send<unknown>(route`/nodes/${id}/permissions/${subject}`, 'DELETE', before && { base: { rolePreset: before } }),
+  clearPermission: (id: string, userId: string, before?: NodeMember['rolePreset']) =>
+    send<unknown>(route`/nodes/${id}/permissions/${userId}`, 'DELETE', before && { base: { rolePreset: before } }),
 
   unlockFolder: (id: string, password: string) =>
     send<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),

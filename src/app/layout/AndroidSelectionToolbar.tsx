@@ -2,7 +2,7 @@ import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'r
 import { useTranslation } from 'react-i18next'
 import { getMountedEditors, type MountedEditor } from '@/editor/focusedEditor'
 import { readSelectedText, selectWholeText } from '@/editor/selectedText'
-import { openSelectionMenus } from '@/editor/ui/selectionMenus'
+import { selectionMenuCount } from '@/editor/ui/selectionMenus'
 import { clamp } from '@/lib/clamp'
 import { useObservableValue } from '@/lib/observableValue'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -14,7 +14,7 @@ const viewportMargin = 8
 /** Replaces the system's selection menu, which some web views lack. Hidden while an editor shows its own. */
 export function AndroidSelectionToolbar() {
   const { t } = useTranslation()
-  const hasOtherMenu = useObservableValue(openSelectionMenus) > 0
+  const hasOtherMenu = useObservableValue(selectionMenuCount) > 0
   const [selected, scheduleRead] = useEditorSelection()
   const [copyResult, setCopyResult] = useState<'copied' | 'failed' | null>(null)
   const [isDismissed, setDismissed] = useState(false)

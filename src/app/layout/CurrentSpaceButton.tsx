@@ -6,9 +6,9 @@ import { useCurrentSpace } from '@/workspace/workspaces'
 /** Shows the current space in page headers on phones. Opens the drawer, where the user can switch. */
 export function CurrentSpaceButton() {
   const { t } = useTranslation()
-  const { icon, name, hasOthers } = useCurrentSpace()
+  const { icon, name, hasOtherSpaces } = useCurrentSpace()
   const { setMobileSidebar } = useAppActions()
-  if (!hasOthers) return null
+  if (!hasOtherSpaces) return null
   return (
     <button
       type="button"

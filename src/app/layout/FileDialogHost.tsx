@@ -36,7 +36,7 @@ export function FileDialogHost() {
   useEffect(
     () =>
       on(SYNC_SNAPSHOT_APPLIED_EVENT, (detail) => {
-        if (detail && 'offlineWorkspace' in detail) loadViewersOfKeptFiles().catch(() => {}) // tried again after the next run
+        if (detail && 'offlineWorkspace' in detail) preloadFileViewers().catch(() => {}) // tried again after the next run
       }),
     [],
   )
@@ -82,4 +82,4 @@ export function FileDialogHost() {
   )
 }
 
-const loadViewersOfKeptFiles = async () => (await import('@/files/preview/AttachmentPreview')).preloadOfflineViewers()
+const preloadFileViewers = async () => (await import('@/files/preview/AttachmentPreview')).preloadOfflineViewers()

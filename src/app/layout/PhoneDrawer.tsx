@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { ErrorBoundary } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
-import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
+import { captureFocus, returnFocus } from '@/ui/returnFocus'
 import { NavRail } from '../rail/NavRail'
 import { columns } from './screens'
 
@@ -27,7 +27,7 @@ function Drawer({ isClosing, onClosed }: { isClosing: boolean; onClosed(): void 
   useLayer(!isClosing, close)
 
   useEffect(() => {
-    const origin = getFocusTarget()
+    const origin = captureFocus()
     panel.current?.focus({ preventScroll: true })
     return () => returnFocus(origin)
   }, [])

@@ -22,7 +22,7 @@ export function VersionBanner() {
   const [page] = useState(readPageVersion)
   const notice = server && findVersionNotice(server, page, dismissed)
   if (!notice) return null
-  if (notice.kind === 'too-old') return <UnsupportedVersionDialog needed={notice.version} />
+  if (notice.kind === 'too-old') return <UnsupportedVersionDialog minVersion={notice.version} />
 
   const rememberDismissal = () => rememberDismissedUpdateVersion(getDismissalKey(server, page))
   return (
@@ -77,7 +77,7 @@ function NewVersionNotice({ version, onRefresh, onLater }: NewVersionNoticeProps
 }
 
 /** Blocks an app that the server no longer supports. Can't be closed, since its requests could damage data. */
-function UnsupportedVersionDialog({ needed }: { needed: string }) {
+function UnsupportedVersionDialog({ minVersion }: { minVersion: string }) {
   const { t } = useTranslation()
   const releaseUrl = useLatestRelease().lastAvailableRelease?.htmlUrl
   useLayer(true, () => {})
@@ -89,7 +89,7 @@ function UnsupportedVersionDialog({ needed }: { needed: string }) {
             <TriangleAlert className="mb-3 size-6 text-warning" />
             <Radix.Title className="font-semibold text-lg tracking-tight">{t('versionBanner.tooOld')}</Radix.Title>
             <Radix.Description className="mt-1.5 text-secondary leading-normal">
-              {t('versionBanner.tooOldText', { current: APP_VERSION, needed })}
+              {t('versionBanner.tooOldText', { current: APP_VERSION, needed: minVersion })}
             </Radix.Description>
             {releaseUrl ? (
               <>

@@ -7,7 +7,7 @@ import { on } from '@/lib/events'
 import { LazyLivePreview } from '@/markdown/live/LazyLivePreview'
 import { LazyPreview } from '@/markdown/shell/LazyPreview'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { NoteIconDialogHost } from '@/notes/icons/iconDialog'
+import { NoteIconDialogHost } from '@/notes/icons/setIcon'
 import { MoveNotesDialog, NoteCalendar, NoteList, RenameNoteDialog } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
 import { HtmlPreview, MarkdownEditor, RichTextEditor } from '@/pane/editors'
@@ -31,7 +31,7 @@ import { SharedNotebookWatch } from '@/tree/useSharedNotebooks'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
-import { useShownAtStart } from '../startup/useShownAtStart'
+import { useStartupView } from '../startup/useStartupView'
 import { AttachmentDetailDrawer, FileDialogHost } from './FileDialogHost'
 import { FolderSyncScheduler } from './FolderSyncScheduler'
 import { MobileViewHeader } from './MobileViewHeader'
@@ -117,7 +117,7 @@ function NewNoteHandler() {
 }
 
 function StartupViewRestorer() {
-  useShownAtStart()
+  useStartupView()
   return null
 }
 

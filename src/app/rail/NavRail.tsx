@@ -25,14 +25,14 @@ const SwitchToLocal = lazyComponent(async () => (await import('./SwitchToLocal')
 export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
   const { t } = useTranslation()
   const isMobile = variant === 'mobile'
-  const isTreeFolded = useAppValue(({ sidebarCollapsed }) => sidebarCollapsed) && !isMobile
+  const isSidebarCollapsed = useAppValue(({ sidebarCollapsed }) => sidebarCollapsed) && !isMobile
   const [railMode] = useRailMode()
   const isLabelShown = railMode === 'label'
   const viewMode = useAppValue(({ viewMode }) => viewMode)
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
   const groups = groupRailItems(useWorkspaceFeatures())
   const areNotesOff = useAreNotesOff()
-  const { hasOthers } = useCurrentSpace()
+  const { hasOtherSpaces } = useCurrentSpace()
 
   const open = (mode: ViewMode) => {
     setViewMode(mode)
@@ -50,7 +50,7 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
         isMobile ? 'md:hidden' : 'max-md:hidden',
       )}
     >
-      {isMobile ? <MobileHead /> : <DesktopHead isTreeFolded={isTreeFolded} />}
+      {isMobile ? <MobileHead /> : <DesktopHead isSidebarCollapsed={isSidebarCollapsed} />}
       <Divider />
       <div className="flex min-h-0 w-full flex-1 flex-col items-center gap-0.5 overflow-y-auto overflow-x-hidden py-px [scrollbar-width:none]">
         {groups.map((items, index) => (
@@ -71,7 +71,7 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
           </Fragment>
         ))}
         <SpacesEntry isLabelShown={isLabelShown} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
-        {isTreeFolded && (
+        {isSidebarCollapsed && (
           <>
             <Divider />
             <RailButton
@@ -85,10 +85,10 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
         )}
       </div>
       <Divider />
-      {isTreeFolded && (
+      {isSidebarCollapsed && (
         <>
           <WorkspaceLayoutMenu isOnRail />
-          {hasOthers && <WorkspaceSwitcher isOnRail />}
+          {hasOtherSpaces && <WorkspaceSwitcher isOnRail />}
         </>
       )}
       <RailButton
@@ -129,13 +129,13 @@ function AccountsButton({ isLabelShown }: { isLabelShown: boolean }) {
   )
 }
 
-function DesktopHead({ isTreeFolded }: { isTreeFolded: boolean }) {
+function DesktopHead({ isSidebarCollapsed }: { isSidebarCollapsed: boolean }) {
   const { t } = useTranslation()
   const { toggleSidebar } = useAppActions()
   return (
     <RailButton
-      icon={isTreeFolded ? PanelLeftOpen : PanelLeftClose}
-      name={t(isTreeFolded ? 'common.expand' : 'common.collapse')}
+      icon={isSidebarCollapsed ? PanelLeftOpen : PanelLeftClose}
+      name={t(isSidebarCollapsed ? 'common.expand' : 'common.collapse')}
       onClick={toggleSidebar}
     />
   )

@@ -30,15 +30,15 @@ const documentStrategies = [
 ]
 
 const listStrategies = [planListStructure, planListBatch, planListLift, planListHierarchy]
-let lastWritten: { text: string; document: RichTextDocument } | null = null
+let lastEdited: { text: string; document: RichTextDocument } | null = null
 
 /** Both texts are rich-text JSON. Returns null if there is no exact patch: the full note has to be saved. */
-export function computeBlockPatch(stored: string, written: string): BlockPatchPlan | null {
-  if (!stored || !written || stored === written) return null
+export function computeBlockPatch(stored: string, edited: string): BlockPatchPlan | null {
+  if (!stored || !edited || stored === edited) return null
   // The server usually has the last version that was written here.
-  const old = lastWritten?.text === stored ? lastWritten.document : parseDocument(stored)
-  const next = parseDocument(written)
-  lastWritten = next && { text: written, document: next }
+  const old = lastEdited?.text === stored ? lastEdited.document : parseDocument(stored)
+  const next = parseDocument(edited)
+  lastEdited = next && { text: edited, document: next }
   if (!old || !next) return null
   const change = findChange(old, next)
   const changeWithContext = { old: withNeighbours(change, change.old), next: withNeighbours(change, change.next) }
@@ -47,7 +47,7 @@ export function computeBlockPatch(stored: string, written: string): BlockPatchPl
     plan !== null &&
     isExactPatch(changeWithContext.old, plan.operations, changeWithContext.next) &&
     !hasDuplicateIds(plan, old, change)
-  const hasTable = stored.includes('"table"') || written.includes('"table"')
+  const hasTable = stored.includes('"table"') || edited.includes('"table"')
   if (!hasTable || (hasValidIds(old) && hasValidIds(next))) {
     for (const strategy of documentStrategies) {
       const plan = strategy(change)

@@ -147,8 +147,8 @@ const marks: Record<string, Rules> = {
     rel: optional(matching(/^[\w\s-]{0,256}$/)),
     class: optional(matching(/^[\w\s-]{0,128}$/)),
   },
-  highlight: { color: color },
-  textStyle: { color: color, fontSize: optional(fontSize) },
+  highlight: { color },
+  textStyle: { color, fontSize: optional(fontSize) },
 }
 
 const tableRules: Rules = {

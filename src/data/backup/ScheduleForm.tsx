@@ -39,7 +39,7 @@ const maxKeepCount = 100
 export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps) {
   const { t } = useTranslation()
   const modeName = useId()
-  const { form, filled, updateUnedited, showTheirs, change, markSaved } = useMergeableForm(defaultSchedule)
+  const { form, mergeBase, updateUnedited, showTheirs, change, markSaved } = useMergeableForm(defaultSchedule)
   const { running, message, setMessage, run } = useServerWork<'save'>()
   useEffect(() => {
     if (status) updateUnedited(getSchedule(status))
@@ -47,7 +47,7 @@ export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps
 
   const trimmed = { ...form, emailTo: form.emailTo.trim() }
   // Without the stored schedule, saving would replace it by the defaults.
-  const isUnchanged = status === null || JSON.stringify(trimmed) === JSON.stringify(filled)
+  const isUnchanged = status === null || JSON.stringify(trimmed) === JSON.stringify(mergeBase)
 
   const save = async () => {
     if (form.enabled && form.emailOnSuccess && !EMAIL_ADDRESS_PATTERN.test(trimmed.emailTo)) {
@@ -58,7 +58,7 @@ export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps
       'save',
       async () => {
         const result = await showTheirsOnConflict(
-          runWithSudo((token) => api.backup.setAuto(trimmed.enabled, trimmed.intervalHours, token, trimmed, filled)),
+          runWithSudo((token) => api.backup.setAuto(trimmed.enabled, trimmed.intervalHours, token, trimmed, mergeBase)),
           async () => showTheirs(getSchedule(await api.backup.status())),
         )
         if (result === 'cancelled') return null

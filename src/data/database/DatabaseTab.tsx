@@ -55,22 +55,22 @@ export function DatabaseTab() {
     run(
       'health',
       async () => {
-        const found = await api.attachmentsAdmin.scanHealth(24) // files of the last 24 hours aren't orphaned yet
-        setReport(found)
-        return found.ok
+        const health = await api.attachmentsAdmin.scanHealth(24) // files of the last 24 hours aren't orphaned yet
+        setReport(health)
+        return health.ok
           ? {
               kind: 'success',
               text: t('dataManager.dataFile.healthOk', {
-                attachments: found.totalAttachments,
-                files: found.totalPhysicalFiles,
-                total: formatDataSize(found.totalAttachmentBytes),
+                attachments: health.totalAttachments,
+                files: health.totalPhysicalFiles,
+                total: formatDataSize(health.totalAttachmentBytes),
               }),
             }
           : {
               kind: 'error',
               text: t('dataManager.dataFile.healthIssues', {
-                missing: found.missingPhysicalFiles.length,
-                dangling: found.danglingReferences.length,
+                missing: health.missingPhysicalFiles.length,
+                dangling: health.danglingReferences.length,
               }),
             }
       },

@@ -31,7 +31,7 @@ export function FullDataTransferPanel() {
     confirmText: t('fullData.sudoConfirm'),
     danger: true,
   })
-  const notify = (kind: Message['kind'], text: string) => setNotice({ kind, text: text })
+  const notify = (kind: Message['kind'], text: string) => setNotice({ kind, text })
 
   const run = async (kind: 'export' | 'import', work: () => Promise<void>) => {
     setJob(kind)

@@ -16,10 +16,10 @@ import { releasePreview, UnsentMoment } from './unsentMoment'
 import {
   changedMoments,
   listOwnAndOrphaned,
+  type MomentDraft,
   type MomentForm,
   moveToNewMoment,
   openUserMomentStore,
-  type UnsentMomentRecord,
 } from './unsentMomentStore'
 import '../texts'
 
@@ -54,11 +54,11 @@ class MomentChange extends UnsentMoment {
     this.loadRecord(storedChange ?? { workspaceId, ...original }, false)
   }
 
-  protected override draft(): UnsentMomentRecord {
+  protected override draft(): MomentDraft {
     return { ...super.draft(), createdAt: this.createdAt, base: this.base, writer: this.writer }
   }
 
-  protected override shouldStore(draft: UnsentMomentRecord): boolean {
+  protected override shouldStore(draft: MomentDraft): boolean {
     return !hasSameContent(draft, this.base)
   }
 
@@ -82,8 +82,8 @@ class MomentChange extends UnsentMoment {
       console.error('Save diary failed:', error)
       // Unconfirmed writes have their own message: the server may have saved the change.
       const kind = classifyFailure(error)
-      const willRetry = kind === 'offline' || (kind !== 'rejected' && !isMarkedUnconfirmed(error))
-      toast.error(willRetry ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
+      const canRetry = kind === 'offline' || (kind !== 'rejected' && !isMarkedUnconfirmed(error))
+      toast.error(canRetry ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
       this.setState({ isSending: false })
       return null
     }
@@ -136,7 +136,7 @@ export async function convertChangeToNewMoment(id: string, workspaceId?: string)
   return newId
 }
 
-export function forgetChange(id: string): void {
+export function discardChange(id: string): void {
   openChanges.get(changeKey(id))?.dispose()
   openChanges.delete(changeKey(id))
 }

@@ -6,12 +6,7 @@ import { getOfflineScope, type UnsentRecord } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { isBeingSent, sendMoment } from './sending'
 import { emptyState, releasePreview, UnsentMoment } from './unsentMoment'
-import {
-  deleteExpiredDrafts,
-  listUnsentMoments,
-  openUserMomentStore,
-  type UnsentMomentRecord,
-} from './unsentMomentStore'
+import { deleteExpiredDrafts, listUnsentMoments, type MomentDraft, openUserMomentStore } from './unsentMomentStore'
 import '../texts'
 
 const composers = new Map<string, NewMoment>()
@@ -34,12 +29,12 @@ export class NewMoment extends UnsentMoment {
   }
 
   /** Other drafts, and posted moments that the server doesn't have yet. */
-  listOthers(): UnsentRecord<UnsentMomentRecord>[] {
+  listOthers(): UnsentRecord<MomentDraft>[] {
     return listUnsentMoments(this.workspaceId).filter(({ id }) => id !== this.id)
   }
 
   /** Continues with another draft. The current one is kept in the list. */
-  continueDraft(record: UnsentRecord<UnsentMomentRecord>): void {
+  continueDraft(record: UnsentRecord<MomentDraft>): void {
     if (isBeingSent(record.id) || !this.store.takeOver(record)) return
     this.id = record.id
     this.loadRecord(record.content, true)
@@ -77,7 +72,7 @@ export class NewMoment extends UnsentMoment {
     else for (const { previewUrl } of items) releasePreview(previewUrl)
   }
 
-  private restoreRejected(id: string, draft: UnsentMomentRecord): void {
+  private restoreRejected(id: string, draft: MomentDraft): void {
     const record = this.listOthers().find((other) => other.id === id)
     const isComposerEmpty = this.isEmpty
     if (record && isComposerEmpty) this.continueDraft(record)

@@ -20,10 +20,10 @@ import { momentMediaList } from './media'
 import { datetimeLocalToIso } from './momentTime'
 import {
   listOwnAndOrphaned,
+  type MomentDraft,
   newMoments,
   openUserMomentStore,
   type UnsentMedia,
-  type UnsentMomentRecord,
 } from './unsentMomentStore'
 import '../texts'
 
@@ -64,7 +64,7 @@ export function notifyMomentListeners(): void {
 /** `unconfirmed`: waiting, but the server may have it already. `moved`: the author has lost access to the workspace. */
 type Outcome = 'sent' | 'waiting' | 'unconfirmed' | 'refused' | 'moved'
 
-export async function sendMoment(id: string, content: UnsentMomentRecord): Promise<Outcome> {
+export async function sendMoment(id: string, content: MomentDraft): Promise<Outcome> {
   const store = openUserMomentStore('moments')
   sendingIds.add(id)
   notifyMomentListeners()
@@ -128,11 +128,11 @@ function scheduleRetry(): void {
 
 /** Uploads the files of a moment. `onFileResult` is called after each one; a rejected file ends the attempt. */
 export async function uploadMedia(
-  store: UnsentStore<UnsentMomentRecord>,
+  store: UnsentStore<MomentDraft>,
   id: string,
-  draft: UnsentMomentRecord,
+  draft: MomentDraft,
   onFileResult: (localKey: string, change: Partial<UnsentMedia>) => void,
-): Promise<UnsentMomentRecord> {
+): Promise<MomentDraft> {
   const media: UnsentMedia[] = []
   for (const item of draft.media) {
     const { localKey, id: fileId, mimeType } = item
@@ -167,7 +167,7 @@ export function uploadFile(file: Blob, name: string, mimeType = '', workspaceId:
   }
 }
 
-export function toBody({ text, mood, time, media, postedAt }: Omit<UnsentMomentRecord, 'workspaceId'>): DiaryPostBody {
+export function toBody({ text, mood, time, media, postedAt }: Omit<MomentDraft, 'workspaceId'>): DiaryPostBody {
   const files = media.flatMap(({ id, type }) => (id ? [{ id, type }] : []))
   const hasWaited = postedAt !== undefined && Date.now() - postedAt > maxSendDelay
   const createdAt = datetimeLocalToIso(time) ?? (hasWaited ? new Date(postedAt).toISOString() : undefined)

@@ -8,7 +8,7 @@ import { rejectIfServerOffline, type UnsentStore } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { diaryMediaUrl, type MediaKind, validateFiles } from './media'
 import { uploadFile } from './sending'
-import type { UnsentMedia, UnsentMomentRecord } from './unsentMomentStore'
+import type { MomentDraft, UnsentMedia } from './unsentMomentStore'
 import '../texts'
 
 /** An image or video that is being added to a moment. */
@@ -57,7 +57,7 @@ export class UnsentMoment {
 
   constructor(
     readonly workspaceId: string,
-    protected readonly store: UnsentStore<UnsentMomentRecord>,
+    protected readonly store: UnsentStore<MomentDraft>,
     protected id: string,
   ) {}
 
@@ -146,7 +146,7 @@ export class UnsentMoment {
     return this.canSend
   }
 
-  protected draft(): UnsentMomentRecord {
+  protected draft(): MomentDraft {
     const { text, mood, time, items } = this.get()
     const media = items.flatMap(({ localKey, id, type, mimeType, errorMessage }): UnsentMedia[] => {
       const isAvailable = id !== null || this.files.get(localKey)?.isStored !== false
@@ -155,7 +155,7 @@ export class UnsentMoment {
     return { workspaceId: this.workspaceId, text, mood, time, media }
   }
 
-  protected shouldStore({ text, mood, media }: UnsentMomentRecord): boolean {
+  protected shouldStore({ text, mood, media }: MomentDraft): boolean {
     return text.trim() !== '' || mood !== '' || media.length > 0
   }
 
@@ -167,7 +167,7 @@ export class UnsentMoment {
     if (isStorageFull !== this.get().isStorageFull) this.setState({ isStorageFull })
   }
 
-  protected loadRecord({ text, mood, time, media }: UnsentMomentRecord, isRestored: boolean): void {
+  protected loadRecord({ text, mood, time, media }: MomentDraft, isRestored: boolean): void {
     this.setState({ text, mood, time, items: media.map(toMediaItem), isRestored })
     void this.loadPreviews(media)
   }

@@ -10,7 +10,7 @@ import {
 } from '@/offline'
 
 /** A new moment, or a change of an existing one, that the server doesn't have yet. */
-export interface UnsentMomentRecord {
+export interface MomentDraft {
   workspaceId: string
   text: string
   mood: string
@@ -26,7 +26,7 @@ export interface UnsentMomentRecord {
   writer?: string
 }
 
-export type MomentForm = Pick<UnsentMomentRecord, 'text' | 'mood' | 'time' | 'media'>
+export type MomentForm = Pick<MomentDraft, 'text' | 'mood' | 'time' | 'media'>
 
 export interface UnsentMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
   localKey: string
@@ -38,35 +38,35 @@ export interface UnsentMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
 
 const maxDraftAge = 30 * 86_400_000
 /** New moments by client key, with which the server recognizes repeated requests. */
-export const newMoments = openUnsentStore<UnsentMomentRecord>('moments')
-export const changedMoments = openUnsentStore<UnsentMomentRecord>('moment-changes')
+export const newMoments = openUnsentStore<MomentDraft>('moments')
+export const changedMoments = openUnsentStore<MomentDraft>('moment-changes')
 
 /** Opens the store of the current user, which stays the same store after another user has signed in. */
-export function openUserMomentStore(name: 'moments' | 'moment-changes'): UnsentStore<UnsentMomentRecord> {
+export function openUserMomentStore(name: 'moments' | 'moment-changes'): UnsentStore<MomentDraft> {
   const scope = getOfflineScope()
   return openUnsentStore(name, () => scope)
 }
 
 /** Unsent moments of this window and of closed ones, oldest first. */
-export function listUnsentMoments(workspaceId: string): UnsentRecord<UnsentMomentRecord>[] {
+export function listUnsentMoments(workspaceId: string): UnsentRecord<MomentDraft>[] {
   importFormerDrafts()
   return listOwnAndOrphaned(newMoments).filter(({ content: draft }) => draft.workspaceId === workspaceId)
 }
 
-export function listChanges(workspaceId: string): UnsentRecord<UnsentMomentRecord>[] {
+export function listChanges(workspaceId: string): UnsentRecord<MomentDraft>[] {
   return listOwnAndOrphaned(changedMoments).filter(({ content: draft }) => draft.workspaceId === workspaceId)
 }
 
 /** The records of this window and those of closed windows. */
-export function listOwnAndOrphaned(store: UnsentStore<UnsentMomentRecord>): UnsentRecord<UnsentMomentRecord>[] {
+export function listOwnAndOrphaned(store: UnsentStore<MomentDraft>): UnsentRecord<MomentDraft>[] {
   const orphaned = new Set(store.listOrphaned())
   return store.list().filter((record) => record.page === pageId || orphaned.has(record))
 }
 
 /** Stores the text and the added files as a new moment. Returns its key, or `null` if it can't be stored. */
 export async function moveToNewMoment(
-  store: UnsentStore<UnsentMomentRecord>,
-  record: UnsentRecord<UnsentMomentRecord>,
+  store: UnsentStore<MomentDraft>,
+  record: UnsentRecord<MomentDraft>,
   workspaceId: string,
 ): Promise<string | null> {
   const { text, mood, time, base, postedAt, ...original } = record.content

@@ -40,7 +40,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
   const { text: result, count, isOwn } = lastReport
   const changeRequest = (changes: Partial<typeof defaultRequest>) => saveRequest({ kind, custom, wish, ...changes })
   const { isCopied, copy } = useCopy()
-  const { isRunning, mayClose, generate: write, stop } = useAiGeneration()
+  const { isRunning, mayClose, generate: run, stop } = useAiGeneration()
   const range = diaryReportRange(kind, custom)
 
   const generate = async () => {
@@ -52,7 +52,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       danger: true,
     }
     if (result && isOwn && !(await showConfirmDialog(question))) return
-    await write(async ({ signal, onPiece }) => {
+    await run(async ({ signal, onPiece }) => {
       saveReport({ ...lastReport, count: 0 })
       let count = 0
       let text = ''

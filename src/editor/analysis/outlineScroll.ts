@@ -19,9 +19,9 @@ export function scrollToOutlineTarget({
   gap = 24,
   behavior = 'smooth',
 }: OutlineScroll): number {
-  const view = container.getBoundingClientRect()
-  const covered = topOverlay ? coveredHeight(view, topOverlay.getBoundingClientRect()) : 0
-  const desired = container.scrollTop + target.getBoundingClientRect().top - view.top - covered - Math.max(0, gap)
+  const rect = container.getBoundingClientRect()
+  const covered = topOverlay ? coveredHeight(rect, topOverlay.getBoundingClientRect()) : 0
+  const desired = container.scrollTop + target.getBoundingClientRect().top - rect.top - covered - Math.max(0, gap)
   const reserve = Math.max(0, Number.parseFloat(container.style.getPropertyValue(reserveProperty)) || 0)
   const maxScrollTop = Math.max(0, Math.max(0, container.scrollHeight - reserve) - container.clientHeight)
   const neededReserve = Math.ceil(desired - maxScrollTop)
@@ -31,9 +31,9 @@ export function scrollToOutlineTarget({
   return top
 }
 
-function coveredHeight(view: DOMRect, overlay: DOMRect): number {
-  if (overlay.top > view.top + 1 || overlay.bottom <= view.top) return 0
-  return Math.max(0, Math.min(overlay.bottom, view.bottom) - view.top)
+function coveredHeight(container: DOMRect, overlay: DOMRect): number {
+  if (overlay.top > container.top + 1 || overlay.bottom <= container.top) return 0
+  return Math.max(0, Math.min(overlay.bottom, container.bottom) - container.top)
 }
 
 export function clearOutlineScrollReserve(element: HTMLElement | null | undefined): void {

@@ -46,7 +46,7 @@ function insertDiagram({ editor }: EditorSession, lines: readonly string[]): voi
   leaveSelectedNode(editor.view)
 }
 
-export function insertMermaidDecision(session: EditorSession): void {
+export function insertDecisionFlowchart(session: EditorSession): void {
   insertDiagram(session, [
     'graph TD',
     `  A[${t('editor.sample.start')}] --> B{${t('editor.sample.decide')}}`,

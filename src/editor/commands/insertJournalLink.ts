@@ -14,7 +14,7 @@ import type { EditorSession } from '../editorSession'
 import { insertAt, withInsertAnchor } from './insertMedia'
 import '@/notes/journals/texts'
 
-export async function runJournalItem(session: EditorSession, item: JournalSlashItem): Promise<void> {
+export async function insertDateOrJournalLink(session: EditorSession, item: JournalSlashItem): Promise<void> {
   if (item.kind === 'timestamp') {
     session.editor?.chain().focus().insertContent(`${formatLocalDateTime()} `).run()
     return

@@ -8,8 +8,8 @@ const hsl = new RegExp(
 export function normalizeCssColor(value: unknown): string | null {
   const color = typeof value === 'string' ? value.trim().toLowerCase() : ''
   if (!color || color.length > 64) return null
-  function within(match: RegExpExecArray | null, most: number): boolean {
-    return match?.slice(1).every((part) => Number(part) <= most) ?? false
+  function within(match: RegExpExecArray | null, max: number): boolean {
+    return match?.slice(1).every((part) => Number(part) <= max) ?? false
   }
   const isColor =
     color === 'transparent' ||

@@ -37,8 +37,8 @@ export function captureTextFormat(editor: Editor): FormatPainterResult<{ format:
   const reason = findRefusal(editor)
   if (reason) return { ok: false, reason }
   const { doc, selection } = editor.state
-  const pieces = collectTextSegments(doc, selection)
-  const source = (pieces.find(({ node }) => node.text?.trim()) ?? pieces[0])?.node as Node
+  const segments = collectTextSegments(doc, selection)
+  const source = (segments.find(({ node }) => node.text?.trim()) ?? segments[0])?.node as Node
   const findMark = (name: string) => source.marks.find(({ type }) => type.name === name)
   const { fontSize, color } = findMark('textStyle')?.attrs ?? {}
   const blocks = collectTextBlocks(doc, selection)
@@ -60,7 +60,7 @@ export function applyTextFormat(editor: Editor, format: CapturedTextFormat): For
   const reason = findRefusal(editor)
   if (reason) return { ok: false, reason }
   const { doc, selection, tr } = editor.state
-  for (const piece of collectTextSegments(doc, selection)) paintText(tr, piece, format.marks)
+  for (const segment of collectTextSegments(doc, selection)) paintText(tr, segment, format.marks)
   const blocks = collectTextBlocks(doc, selection)
   const isSingle = blocks.length === 1
   let isDegraded = !isSingle
@@ -81,21 +81,21 @@ function findRefusal(editor: Editor): Refusal | null {
   return collectTextSegments(doc, selection).length > 0 ? null : 'no-text'
 }
 
-interface TextPiece {
+interface TextSegment {
   from: number
   to: number
   node: Node
   block: Node
 }
 
-function collectTextSegments(document: Node, { from, to }: Selection): TextPiece[] {
-  const pieces: TextPiece[] = []
+function collectTextSegments(document: Node, { from, to }: Selection): TextSegment[] {
+  const segments: TextSegment[] = []
   document.nodesBetween(from, to, (node, position, block) => {
     if (!node.isText || !block) return
-    const piece = { from: Math.max(from, position), to: Math.min(to, position + node.nodeSize), node, block }
-    if (piece.from < piece.to) pieces.push(piece)
+    const segment = { from: Math.max(from, position), to: Math.min(to, position + node.nodeSize), node, block }
+    if (segment.from < segment.to) segments.push(segment)
   })
-  return pieces
+  return segments
 }
 
 function collectTextBlocks(document: Node, { from, to }: Selection): { node: Node; position: number }[] {
@@ -117,7 +117,7 @@ function blockFormat({ type, attrs }: Node): BlockFormat {
     : { nodeType: 'paragraph', ...commonFormat }
 }
 
-function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks: CapturedTextFormat['marks']): void {
+function paintText(tr: Transaction, { from, to, node, block }: TextSegment, marks: CapturedTextFormat['marks']): void {
   const { schema } = block.type
 
   function replace(name: string, attributes: Attrs | null): void {

@@ -46,7 +46,7 @@ export const indent = Extension.create({
         (delta) =>
         ({ editor, state, tr, dispatch }) => {
           if (!Number.isFinite(delta) || delta === 0 || !isEditorWritable(editor)) return false
-          if (!changeIndentOf(state, tr, delta)) return false
+          if (!changeBlockIndent(state, tr, delta)) return false
           if (dispatch) tr.scrollIntoView()
           return true
         },
@@ -54,7 +54,7 @@ export const indent = Extension.create({
   },
 })
 
-function changeIndentOf(state: EditorState, tr: Transaction, delta: number): boolean {
+function changeBlockIndent(state: EditorState, tr: Transaction, delta: number): boolean {
   const targets = findTargets(state)
   const [singleTarget] = targets
   const block = targets.length === 1 && singleTarget !== undefined ? tr.doc.nodeAt(singleTarget) : null
@@ -134,9 +134,9 @@ const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test
 
 function liftOutOfList(tr: Transaction, position: number, block: Node): boolean {
   const $inside = tr.doc.resolve(position + 1)
-  let item = $inside.depth - 1
-  while (item > 0 && !isListItem($inside.node(item))) item -= 1
-  if (item < 2 || !isList($inside.node(item - 1))) return false
+  let itemDepth = $inside.depth - 1
+  while (itemDepth > 0 && !isListItem($inside.node(itemDepth))) itemDepth -= 1
+  if (itemDepth < 2 || !isList($inside.node(itemDepth - 1))) return false
   const range = $inside.blockRange(tr.doc.resolve(position + block.nodeSize - 1), (node) => node === $inside.node(-1))
   const target = range && liftTarget(range)
   if (!range || target === null || target === undefined) return false

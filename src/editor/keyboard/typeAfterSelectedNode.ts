@@ -94,13 +94,13 @@ function restoreReplacedNode(
   if (!replacement) return null
   const { node } = selection
   let hasNewContent = false
-  let isReplaced = false
+  let hasSameType = false
   doc.nodesBetween(replacement.from, replacement.to, (child, position) => {
     if (position < replacement.from) return
-    if (child.type === node.type) isReplaced = true
+    if (child.type === node.type) hasSameType = true
     if (child.isText || child.isAtom || child.type.name !== 'paragraph') hasNewContent = true
   })
-  const point = hasNewContent && !isReplaced ? insertPoint(doc, replacement.from, node.type) : null
+  const point = hasNewContent && !hasSameType ? insertPoint(doc, replacement.from, node.type) : null
   return point === null ? null : tr.insert(point, node)
 }
 

@@ -14,10 +14,10 @@ export interface TitleSource {
 /** Limit of links sent to the server, which checks each one. Further links use the titles cached on this device. */
 const maxRequested = 100
 
-export type TitleUpdater = ReturnType<typeof syncTitles>
+export type TitleUpdater = ReturnType<typeof createTitleUpdater>
 
 /** Loads each link's title once per opened note: first from this device, to avoid flicker, then from the server. */
-export function syncTitles(editor: Editor, source: TitleSource | undefined, onUpdate: (before: Node) => void) {
+export function createTitleUpdater(editor: Editor, source: TitleSource | undefined, onUpdate: (before: Node) => void) {
   let titles = new Map<string, string>()
   let requestedLinks = new Set<string>()
 

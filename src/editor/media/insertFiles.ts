@@ -59,8 +59,8 @@ export async function insertFiles(
     const caret = Selection.near(state.doc.resolve(clampPosition(state.doc, position)))
     view.dispatch(state.tr.setSelection(caret))
   }
-  const isPicture = source === 'paste' && files.length === 1 && files[0]?.type.startsWith('image/')
-  const [uploadingText, uploadedText, failedText] = isPicture
+  const isPastedPicture = source === 'paste' && files.length === 1 && files[0]?.type.startsWith('image/')
+  const [uploadingText, uploadedText, failedText] = isPastedPicture
     ? (['imageUploading', 'imageUploadSuccess', 'imageUploadFailed'] as const)
     : (['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed'] as const)
   const endAnchor = wasNoteClosed ? null : anchors.create()
@@ -116,7 +116,7 @@ export async function insertFiles(
     anchors.release(endAnchor)
   }
   if (failedNames.length === 0) {
-    const isShown = !isPicture || (await canShowPicture(files[0] as File))
+    const isShown = !isPastedPicture || (await canShowPicture(files[0] as File))
     notices.show('success', t(`tiptap.${isShown ? uploadedText : 'attachmentUploaded'}`))
   } else {
     const message = `${t(`tiptap.${failedText}`)}: ${failedNames.join(', ')}`

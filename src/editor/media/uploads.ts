@@ -97,9 +97,9 @@ export const isRequestTooLarge = (error: unknown) => error instanceof UploadRequ
 
 export function uploadFailureText(error: unknown, fallback: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
   if (error instanceof PictureUploadError) return error.message
-  const isTooLarge = /最大|max\s*\d+\s*MB/i.test(messageOf(error, ''))
-  if (!isTooLarge && isRequestTooLarge(error)) return messageOf(error, t('tiptap.attachmentTooLarge'))
-  return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : fallback}`)
+  const statesLimit = /最大|max\s*\d+\s*MB/i.test(messageOf(error, ''))
+  if (!statesLimit && isRequestTooLarge(error)) return messageOf(error, t('tiptap.attachmentTooLarge'))
+  return t(`tiptap.${statesLimit ? 'attachmentTooLarge' : fallback}`)
 }
 
 /** The message of the server or the network error, for lists that show each file separately. */

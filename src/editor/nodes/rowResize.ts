@@ -14,10 +14,10 @@ export function createTableRowResizePlugin(): Plugin {
 interface Drag {
   rowPosition: number
   startY: number
-  startHeight: number
+  renderedHeight: number
   top: number
   /** The node's height before the drag, restored by one undo; null if it had none. */
-  heightBefore: number | null
+  heightAttribute: number | null
 }
 
 class RowResizer {
@@ -99,8 +99,8 @@ class RowResizer {
     if (rowPosition === null) return
     const { top, bottom, height } = row.getBoundingClientRect()
     const table = row.closest('table')?.getBoundingClientRect()
-    const heightBefore = view.state.doc.nodeAt(rowPosition)?.attrs.height ?? null
-    this.drag = { rowPosition, startY: y, startHeight: height, top, heightBefore }
+    const heightAttribute = view.state.doc.nodeAt(rowPosition)?.attrs.height ?? null
+    this.drag = { rowPosition, startY: y, renderedHeight: height, top, heightAttribute }
     this.handle.hidden = true
     document.body.append(this.guide)
     this.guide.hidden = false
@@ -121,12 +121,12 @@ class RowResizer {
     this.guide.hidden = true
     document.body.classList.remove('is-resizing-row')
     // Restores the old height without history first, so that undo returns to it.
-    this.setRowHeight(drag, drag.heightBefore, false)
+    this.setRowHeight(drag, drag.heightAttribute, false)
     this.setRowHeight(drag, this.getDraggedHeight(drag), true)
   }
 
-  private getDraggedHeight({ startY, startHeight }: Drag): number {
-    return Math.round(Math.max(minRowHeight, startHeight + this.pointer.y - startY))
+  private getDraggedHeight({ startY, renderedHeight }: Drag): number {
+    return Math.round(Math.max(minRowHeight, renderedHeight + this.pointer.y - startY))
   }
 
   private setRowHeight({ rowPosition }: Drag, height: number | null, isUndoable: boolean) {

@@ -73,16 +73,16 @@ function parseColorFunction(isHsl: boolean, content: string): CssColor | null {
   if (!Number.isFinite(alpha)) return null
   if (isHsl && !parts.slice(1).every((part) => part.endsWith('%'))) return null
   function channel(index: number): number {
-    const isShare = parts[index]?.endsWith('%')
-    return clamp(Math.round((numbers[index] ?? 0) * (isShare ? 2.55 : 1)), 0, 255)
+    const isPercentage = parts[index]?.endsWith('%')
+    return clamp(Math.round((numbers[index] ?? 0) * (isPercentage ? 2.55 : 1)), 0, 255)
   }
   const [red, green, blue] = isHsl ? hslToRgb(first, second, third) : ([channel(0), channel(1), channel(2)] as const)
   return { red, green, blue, alpha: clamp(alpha, 0, 1) }
 }
 
-function hslToRgb(hue: number, saturationShare: number, lightnessShare: number): [number, number, number] {
-  const saturation = clamp(saturationShare / 100, 0, 1)
-  const lightness = clamp(lightnessShare / 100, 0, 1)
+function hslToRgb(hue: number, saturationPercent: number, lightnessPercent: number): [number, number, number] {
+  const saturation = clamp(saturationPercent / 100, 0, 1)
+  const lightness = clamp(lightnessPercent / 100, 0, 1)
   function channel(offset: number): number {
     const step = (offset + (((hue % 360) + 360) % 360) / 30) % 12
     const distance = saturation * Math.min(lightness, 1 - lightness)

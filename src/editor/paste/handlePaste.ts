@@ -13,7 +13,7 @@ import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
 import { adaptFootnotes } from '../copiedFootnotes'
-import { restoreCut } from '../cutLines'
+import { restoreCutIds } from '../cutLines'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { insertFiles } from '../media/insertFiles'
@@ -74,7 +74,7 @@ function paste(
   if (slice.size > 0 && /\bdata-pm-slice=/.test(rawHtml)) {
     const { passage, footnotes } = adaptFootnotes(slice, rawHtml, view.state.doc)
     insertSlice(view, event, passage, (transaction, replaced) => {
-      restoreCut(session.getNote().id, transaction, replaced)
+      restoreCutIds(session.getNote().id, transaction, replaced)
       if (footnotes.length > 0) transaction.insert(transaction.doc.content.size, footnotes)
     })
     void copyPastedFiles(session, rawHtml)

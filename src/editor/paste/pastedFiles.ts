@@ -53,13 +53,13 @@ export async function copyPastedFiles(session: EditorSession, html: string): Pro
   else if (hasUploads) notices.show('success', t('tiptap.attachmentUploaded'))
 }
 
-function updateFileAddresses(change: Transform, moved: ReadonlyMap<string, FileTransfer>): void {
+function updateFileAddresses(change: Transform, files: ReadonlyMap<string, FileTransfer>): void {
   change.doc.descendants((node, position) => {
-    for (const [name, value] of Object.entries(getNewAttributes(node, moved))) {
+    for (const [name, value] of Object.entries(getNewAttributes(node, files))) {
       if (node.attrs[name] !== value) change.setNodeAttribute(position, name, value)
     }
     for (const mark of node.marks) {
-      const file = mark.type.name === 'link' && findMoved(moved, mark.attrs.href)
+      const file = mark.type.name === 'link' && findTransfer(files, mark.attrs.href)
       if (!file) continue
       const [from, to] = [position, position + node.nodeSize]
       change.removeMark(from, to, mark).addMark(from, to, mark.type.create({ ...mark.attrs, href: file.url }))
@@ -67,8 +67,8 @@ function updateFileAddresses(change: Transform, moved: ReadonlyMap<string, FileT
   })
 }
 
-function getNewAttributes({ type, attrs }: Node, moved: ReadonlyMap<string, FileTransfer>): Record<string, unknown> {
-  const file = /^(?:image|video)$/.test(type.name) && findMoved(moved, attrs.src)
+function getNewAttributes({ type, attrs }: Node, files: ReadonlyMap<string, FileTransfer>): Record<string, unknown> {
+  const file = /^(?:image|video)$/.test(type.name) && findTransfer(files, attrs.src)
   if (!file) return {}
   const { url, newAttachment, isRendered, width } = file
   if (type.name === 'image') return { src: url, ...(isRendered && { rotation: 0, flipX: false, width, height: null }) }
@@ -81,7 +81,7 @@ function getNewAttributes({ type, attrs }: Node, moved: ReadonlyMap<string, File
 }
 
 /** Finds the file's new address. If the user can read the original, only signed addresses change: they expire. */
-function findMoved(moved: ReadonlyMap<string, FileTransfer>, address: unknown): FileTransfer | undefined {
-  const file = typeof address === 'string' ? moved.get(attachmentIdFromUrl(address) ?? address) : undefined
+function findTransfer(files: ReadonlyMap<string, FileTransfer>, address: unknown): FileTransfer | undefined {
+  const file = typeof address === 'string' ? files.get(attachmentIdFromUrl(address) ?? address) : undefined
   return file?.newAttachment || /[?&]sig=/.test(String(address)) ? file : undefined
 }

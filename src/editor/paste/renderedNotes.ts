@@ -14,9 +14,9 @@ export function convertRenderedNote(body: HTMLElement): void {
   for (const head of body.querySelectorAll(codeHeaderSelector)) head.remove()
   for (const part of body.querySelectorAll('pre [style]')) part.removeAttribute('style')
   for (const code of body.querySelectorAll('pre')) {
-    const isCodeBox = (box: Element | null) =>
+    const isWrapper = (box: Element | null) =>
       box && box !== body && box.textContent?.trim() === code.textContent?.trim()
-    for (let box: Element | null = code; isCodeBox(box); box = box?.parentElement ?? null) box?.removeAttribute('style')
+    for (let box: Element | null = code; isWrapper(box); box = box?.parentElement ?? null) box?.removeAttribute('style')
   }
   for (const heading of body.querySelectorAll<HTMLElement>('[id^="shared-heading-"], [data-md-pos]')) {
     heading.style.color = ''

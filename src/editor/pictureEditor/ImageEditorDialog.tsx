@@ -107,7 +107,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
     overlay,
     getCanvas,
     tool,
-    drawingStyle: drawingStyle,
+    drawingStyle,
     isBusy,
     onDraw: addOperation,
     finishText,
@@ -383,8 +383,8 @@ function useComposition(src: string, transform: Transform | undefined) {
   const { rotate = 0, flipX = false } = transform ?? {}
   const [error, setError] = useState<EditorError | null>(null)
   useEffect(() => {
-    const begin = trackLatestRequest()
-    const isLatest = begin()
+    const beginRequest = trackLatestRequest()
+    const isLatest = beginRequest()
     let release = () => {}
     const load = async () => {
       try {
@@ -409,7 +409,7 @@ function useComposition(src: string, transform: Transform | undefined) {
     }
     void load()
     return () => {
-      begin()
+      beginRequest()
       release()
     }
   }, [src, rotate, flipX])

@@ -31,10 +31,10 @@ export function canvasToBlob(canvas: HTMLCanvasElement, type = 'image/png'): Pro
   })
 }
 
-type EditablePicture = HTMLImageElement | HTMLCanvasElement
+type ImageSource = HTMLImageElement | HTMLCanvasElement
 
-interface TransformedImage {
-  image: EditablePicture
+interface RenderOptions {
+  image: ImageSource
   transform?: Transform
   maxEdge?: number
 }
@@ -43,7 +43,7 @@ export function renderTransformedImage({
   image,
   transform: { rotate = 0, flipX, flipY } = {},
   maxEdge = maxCanvasEdge,
-}: TransformedImage): HTMLCanvasElement {
+}: RenderOptions): HTMLCanvasElement {
   const natural = sizeOf(image)
   const { width, height } = fitWithinMaxEdge(natural.width, natural.height, maxEdge)
   const canvas = rotate % 180 ? createSizedCanvas(height, width) : createSizedCanvas(width, height)
@@ -64,7 +64,7 @@ function fitWithinMaxEdge(width: number, height: number, maxEdge: number): { wid
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
-function sizeOf(picture: EditablePicture): { width: number; height: number } {
+function sizeOf(picture: ImageSource): { width: number; height: number } {
   const width = (picture instanceof HTMLImageElement && picture.naturalWidth) || picture.width
   const height = (picture instanceof HTMLImageElement && picture.naturalHeight) || picture.height
   if (!width || !height) throw new Error('INVALID_IMAGE_SIZE')
@@ -250,12 +250,12 @@ function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation)
   return next
 }
 
-interface EditedImage {
-  image: EditablePicture
+interface ComposeOptions {
+  image: ImageSource
   operations: readonly EditOperation[]
   maxEdge?: number
 }
 
-function composeEditedImage({ image, operations, maxEdge = maxCanvasEdge }: EditedImage): HTMLCanvasElement {
+function composeEditedImage({ image, operations, maxEdge = maxCanvasEdge }: ComposeOptions): HTMLCanvasElement {
   return operations.reduce(applyEditOperation, renderTransformedImage({ image, maxEdge }))
 }

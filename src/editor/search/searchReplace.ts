@@ -76,10 +76,10 @@ function applySearch(transaction: Transaction, state: SearchReplaceState, before
   if (meta) {
     if ('runtimeRefresh' in meta) return { ...state, decorations: buildSearchDecorations(doc, state) }
     const changesOnlyActive = Object.keys(meta).join() === 'activeIndex'
-    const found = changesOnlyActive ? state : computeSearchState(doc, { ...state, ...meta })
-    const activeIndex = clampIndex(meta.activeIndex ?? found.activeIndex, found.matches.length)
-    if (changesOnlyActive) return { ...found, activeIndex, decorations: redecorateActive(doc, found, activeIndex) }
-    return activeIndex === found.activeIndex ? found : decorate(doc, { ...found, activeIndex })
+    const next = changesOnlyActive ? state : computeSearchState(doc, { ...state, ...meta })
+    const activeIndex = clampIndex(meta.activeIndex ?? next.activeIndex, next.matches.length)
+    if (changesOnlyActive) return { ...next, activeIndex, decorations: redecorateActive(doc, next, activeIndex) }
+    return activeIndex === next.activeIndex ? next : decorate(doc, { ...next, activeIndex })
   }
   if (!docChanged || !state.query) return state
   return updateMatches(transaction, state, before.doc)

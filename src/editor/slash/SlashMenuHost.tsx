@@ -7,7 +7,7 @@ import { slashKey } from './slashState'
 
 export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] }) {
   const { editor, session } = useRichTextEditor()
-  const [open, setOpen] = useState<{ query: string; position: SlashMenuPosition } | null>(null)
+  const [menu, setMenu] = useState<{ query: string; position: SlashMenuPosition } | null>(null)
 
   useEffect(() => {
     const ownSourceId = getSlashSourceId(editor)
@@ -21,19 +21,19 @@ export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] })
     }
     const unsubscribers = [
       listen('slash-activate', ({ query, top, left, bottom }) =>
-        setOpen({ query, position: bottom === undefined ? { top, left } : { top, left, bottom } }),
+        setMenu({ query, position: bottom === undefined ? { top, left } : { top, left, bottom } }),
       ),
-      listen('slash-query', ({ query }) => setOpen((before) => before && { ...before, query })),
-      listen('slash-deactivate', () => setOpen(null)),
+      listen('slash-query', ({ query }) => setMenu((before) => before && { ...before, query })),
+      listen('slash-deactivate', () => setMenu(null)),
     ]
     return () => {
       for (const unsubscribe of unsubscribers) unsubscribe()
     }
   }, [editor])
 
-  if (!open) return null
+  if (!menu) return null
   const close = () => {
-    setOpen(null)
+    setMenu(null)
     closeSlashMenu(editor)
   }
 
@@ -47,5 +47,5 @@ export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] })
     chain.run()
     action(session)
   }
-  return <SlashCommandMenu editor={editor} items={items} {...open} onSelect={select} onClose={close} />
+  return <SlashCommandMenu editor={editor} items={items} {...menu} onSelect={select} onClose={close} />
 }

@@ -29,19 +29,19 @@ import {
   Table2,
   Workflow,
 } from 'lucide-react'
-import type { DescribedIn, TextKey } from '@/i18n'
+import type { DescribedTextIn, TextKey } from '@/i18n'
 import { JOURNAL_SLASH_ITEMS, journalItemTexts } from '@/notes/journals/slashItems'
 import { openAiAssistant } from '../commands/aiAssistant'
 import { chainCommand } from '../commands/chainCommand'
 import {
+  insertDecisionFlowchart,
   insertDivider,
   insertEmptyMathBlock,
-  insertMermaidDecision,
   insertTableOfSize,
   toggleCodeBlockMerged,
 } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
-import { runJournalItem } from '../commands/insertJournalLink'
+import { insertDateOrJournalLink } from '../commands/insertJournalLink'
 import { insertVideoLink } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
@@ -63,7 +63,7 @@ export interface SlashCommandItem {
 }
 
 type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert' | 'catAI'
-type Entry = [id: DescribedIn<'slash'>, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
+type Entry = [id: DescribedTextIn<'slash'>, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
 
 /** The texts of each entry are `slash.<id>` and `slash.<id>Desc`. */
 const entries: Record<Category, readonly Entry[]> = {
@@ -88,7 +88,7 @@ const entries: Record<Category, readonly Entry[]> = {
   catFormat: [
     ['blockquote', Quote, 'quote blockquote 引用', chainCommand((chain) => chain.toggleBlockquote())],
     ['codeBlock', SquareCode, 'code codeblock 代码 代码块', toggleCodeBlockMerged],
-    ['mermaid', Workflow, 'mermaid flowchart diagram graph 流程 流程图 图表', insertMermaidDecision],
+    ['mermaid', Workflow, 'mermaid flowchart diagram graph 流程 流程图 图表', insertDecisionFlowchart],
     ['math', Sigma, 'math latex katex formula equation 公式 数学 方程', insertEmptyMathBlock],
     ['footnote', Superscript, 'footnote fn 脚注 注释 注解', insertFootnote],
     ['horizontalRule', Minus, 'hr divider separator 分割线 横线', insertDivider],
@@ -123,7 +123,7 @@ export function buildSlashCommandItems(translate: (key: TextKey) => string): Sla
       id: item.id,
       icon: item.kind === 'timestamp' ? Clock : CalendarDays,
       keywords: item.keywords,
-      action: (session) => void runJournalItem(session, item),
+      action: (session) => void insertDateOrJournalLink(session, item),
     }),
   )
   const editorItems = (Object.keys(entries) as Category[]).flatMap((category) =>

@@ -138,7 +138,7 @@ interface CellToolsProps {
 
 function CellToolbar({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
-  const { phone, actions } = useCellText(menu.cellText)
+  const { phone, actions } = useCellTextActions(menu.cellText)
   return (
     <FloatingBar position={menu} assumedWidth={cellToolsWidth(menu.cellText)} label={t('editor.tableTools')}>
       {phone && (
@@ -172,7 +172,7 @@ interface CellTextAction {
   run(): void
 }
 
-function useCellText(text: string): { phone: string | null; actions: CellTextAction[] } {
+function useCellTextActions(text: string): { phone: string | null; actions: CellTextAction[] } {
   const { t } = useTranslation()
   const phone = findPhoneInCell(text)
   const copy = async (value: string) => {
@@ -214,7 +214,7 @@ const useIsEnabled = ({ isEnabled }: CellAction) => useEditorSelector(isEnabled)
 
 function CellSheet({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
-  const { actions } = useCellText(menu.cellText)
+  const { actions } = useCellTextActions(menu.cellText)
   const [panel, setPanel] = useState<keyof typeof groups | null>(null)
   return (
     <BottomSheet>

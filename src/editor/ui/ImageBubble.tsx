@@ -17,7 +17,7 @@ export function useIsPressed({ isPressed }: ImageAction): boolean | undefined {
   return useEditorSelector(isPressed && (() => isPressed({ ...selectedImage(session) })))
 }
 
-export function useIsOffered({ isOffered }: ImageAction): boolean {
+export function useIsActionOffered({ isOffered }: ImageAction): boolean {
   const { session } = useRichTextEditor()
   return useEditorSelector(isOffered && (() => isOffered({ ...selectedImage(session) }))) !== false
 }
@@ -40,7 +40,7 @@ function BubbleAction({ action }: { action: ImageAction }) {
   const { session } = useRichTextEditor()
   const { icon: Icon, label, danger, run } = action
   const isActive = useIsPressed(action)
-  if (!useIsOffered(action)) return null
+  if (!useIsActionOffered(action)) return null
   return (
     <ToolbarButton title={t(label)} danger={danger} active={isActive} onClick={() => run(session)}>
       <Icon />

@@ -7,7 +7,7 @@ import { useLayer } from '@/ui/layers'
 import { selectedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
 import { BottomSheet } from './BottomSheet'
-import { useIsOffered, useIsPressed } from './ImageBubble'
+import { useIsActionOffered, useIsPressed } from './ImageBubble'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
 import '../texts'
 
@@ -105,7 +105,7 @@ function SheetAction({ action, isRow = false, ...rest }: SheetActionProps) {
   const { session } = useRichTextEditor()
   const { icon: Icon, label, caption = label, danger, run } = action
   const isPressed = useIsPressed(action)
-  if (!useIsOffered(action)) return null
+  if (!useIsActionOffered(action)) return null
   return (
     <button
       {...rest}

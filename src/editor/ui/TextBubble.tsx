@@ -5,7 +5,7 @@ import { copySelectionText, selectAllContent } from '../commands/selection'
 import { useRichTextEditor } from '../editorContext'
 import { openDetectedTarget } from '../links'
 import { FloatingBar } from './FloatingBar'
-import { useOpenSelectionMenu } from './selectionMenus'
+import { useRegisterSelectionMenu } from './selectionMenus'
 import { SelectionSlot } from './selectionSlot'
 import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import {
@@ -25,7 +25,7 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()
   const { target } = menu
-  useOpenSelectionMenu()
+  useRegisterSelectionMenu()
   return (
     <FloatingBar position={menu} assumedWidth={600} label={t('editor.selectionTools')}>
       <ToolbarButton title={t('common.copy')} onClick={() => void copySelectionText(session)}>

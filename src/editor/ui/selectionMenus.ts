@@ -2,12 +2,12 @@ import { useEffect } from 'react'
 import { createObservableValue } from '@/lib/observableValue'
 
 /** Number of open selection toolbars with a "Copy" button. */
-export const openSelectionMenus = createObservableValue(0)
+export const selectionMenuCount = createObservableValue(0)
 
 /** Counts the calling toolbar as open while it is mounted. */
-export function useOpenSelectionMenu(): void {
+export function useRegisterSelectionMenu(): void {
   useEffect(() => {
-    openSelectionMenus.set(openSelectionMenus.get() + 1)
-    return () => openSelectionMenus.set(openSelectionMenus.get() - 1)
+    selectionMenuCount.set(selectionMenuCount.get() + 1)
+    return () => selectionMenuCount.set(selectionMenuCount.get() - 1)
   }, [])
 }

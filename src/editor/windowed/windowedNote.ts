@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
+import { assembleWindowedDocument, buildSubdocumentSections } from '@/content/editorSections'
 import type { RichTextDocument } from '@/content/formats'
-import { assembleWindowedDocument, buildSubdocumentSections } from '@/content/sections'
 import type { TextCounts } from '@/lib/countText'
 import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
 import { analyzeTiptapDoc } from '../analysis/documentAnalysis'
@@ -285,8 +285,8 @@ export class WindowedNote {
   }
 
   findText(query: string): string | null {
-    const pendingHeading = query.toLocaleLowerCase()
-    return this.sections.find(({ id }) => this.contentOf(id).toLocaleLowerCase().includes(pendingHeading))?.id ?? null
+    const lowerCaseQuery = query.toLocaleLowerCase()
+    return this.sections.find(({ id }) => this.contentOf(id).toLocaleLowerCase().includes(lowerCaseQuery))?.id ?? null
   }
 }
 

@@ -22,7 +22,7 @@ export interface PreparedReadingPreview extends PaintedPage {
   cleanup(): void
 }
 
-const partTimeout = 8000
+const maxWait = 8000
 
 export async function prepareReadingPreview(
   note: PrintableNote,
@@ -120,5 +120,5 @@ async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]
 }
 
 function withTimeout<T>(work: Promise<T>, fallback: T): Promise<T> {
-  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(fallback), partTimeout))])
+  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(fallback), maxWait))])
 }

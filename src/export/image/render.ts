@@ -68,7 +68,7 @@ interface LayoutInput {
 
 /** In pixels. Larger canvases stay empty in some browsers. */
 const maxSide = 16_384
-const maxAreaSize = 64 * 2 ** 20
+const maxPixels = 64 * 2 ** 20
 const minScale = 0.85
 const maxLongImageHeight = 9000
 const readme = '该压缩包由 Sorna Note 分页图片导出生成。按文件名序号从上到下阅读。\n'
@@ -84,7 +84,7 @@ export function planImageExportLayout({
 }: LayoutInput): ImageExportPlan {
   const requested = clamp(requestedScale || 1, 1, 3)
   const scaleBySide = Math.min(requested, maxSide / Math.max(1, width), maxSide / Math.max(1, height))
-  const maxScale = Math.min(scaleBySide, Math.sqrt(maxAreaSize / Math.max(1, width * height)))
+  const maxScale = Math.min(scaleBySide, Math.sqrt(maxPixels / Math.max(1, width * height)))
   const fits = maxScale >= minScale && height * maxScale <= maxSide + 0.001
   if (layout === 'pages' || !fits || (layout === 'auto' && height > maxLongImageHeight)) {
     const slices = cutPageSlices(height, undefined, blockBottoms, unbrokenRanges)

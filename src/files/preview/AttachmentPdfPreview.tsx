@@ -13,7 +13,7 @@ import '../texts'
 type Failure = 'files.pdfFailed' | 'files.pdfPageFailed'
 
 const pageScale = 1.25
-const maxPixelsPerPoint = 2
+const maxPixelRatio = 2
 
 export function AttachmentPdfPreview(file: PreviewProps) {
   const { url, filename, heightClass = 'min-h-[60dvh]' } = file
@@ -57,7 +57,7 @@ export function AttachmentPdfPreview(file: PreviewProps) {
       const canvasElement = canvas.current
       if (!isCurrent || !canvasElement) return
       const viewport = pdfPage.getViewport({ scale: pageScale })
-      const density = Math.min(window.devicePixelRatio || 1, maxPixelsPerPoint)
+      const density = Math.min(window.devicePixelRatio || 1, maxPixelRatio)
       canvasElement.width = Math.ceil(viewport.width * density)
       canvasElement.height = Math.ceil(viewport.height * density)
       canvasElement.style.width = `${Math.ceil(viewport.width)}px`

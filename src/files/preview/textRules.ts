@@ -7,9 +7,9 @@ const maxRows = 1000
 /** Matches numbers outside of strings; strings are matched as a whole. */
 const numberOrString = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
 
-/** Returns no rows if the text is empty or too long for a table. `isPart`: the text may end inside a quoted cell. */
-export function splitDelimitedRows(text: string, separator: string, isPart = false): string[][] {
-  const parsed = parseCsv(text, separator) ?? (isPart ? parseCsv(`${text}"`, separator) : undefined)
+/** Returns no rows if the text is empty or too long for a table. `isPartial`: the text may end inside a quoted cell. */
+export function splitDelimitedRows(text: string, separator: string, isPartial = false): string[][] {
+  const parsed = parseCsv(text, separator) ?? (isPartial ? parseCsv(`${text}"`, separator) : undefined)
   const rows = parsed ?? splitLines(text).map((line) => line.split(separator))
   return rows.length > maxRows ? [] : rows
 }

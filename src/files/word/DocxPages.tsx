@@ -103,11 +103,11 @@ function indentOf({ indent, list, headingLevel }: WordParagraph): CSSProperties 
   if (indent) {
     const { left = 0, right, firstLine, hanging = 0 } = indent
     // The marker hangs to the left of the text, unless the first line has its own indentation.
-    const isItem = list && !headingLevel && !hanging && !firstLine && left >= markerWidth
+    const hasHangingMarker = list && !headingLevel && !hanging && !firstLine && left >= markerWidth
     return {
       paddingLeft: optionalPt(left + hanging),
       paddingRight: optionalPt(right),
-      textIndent: isItem ? pt(-markerWidth) : optionalPt(hanging ? -hanging : firstLine),
+      textIndent: hasHangingMarker ? pt(-markerWidth) : optionalPt(hanging ? -hanging : firstLine),
     }
   }
   // Numbered headings are not indented.

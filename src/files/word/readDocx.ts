@@ -262,11 +262,11 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
         return [createNoteNumber(kind, context.notes[kind].push(attributeOf(child, 'id') ?? ''))]
       }
       case 'drawing':
-        readBoxes(context, child)
+        collectTextBoxes(context, child)
         return readPictures(context, child)
       case 'pict':
       case 'object':
-        readBoxes(context, child)
+        collectTextBoxes(context, child)
         return readVmlPictures(context, child)
       case 'AlternateContent': {
         // The same content in a newer and an older format: use the first one that can be read.
@@ -284,7 +284,7 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
   return [...element.children].flatMap(readContent)
 }
 
-function readBoxes(context: DocxReadContext, drawing: Element): void {
+function collectTextBoxes(context: DocxReadContext, drawing: Element): void {
   for (const box of drawing.getElementsByTagNameNS('*', 'txbxContent')) {
     // Nested text boxes are read with the outer one.
     if (closest(box.parentElement, 'txbxContent', drawing)) continue
@@ -297,7 +297,7 @@ function readBoxes(context: DocxReadContext, drawing: Element): void {
 }
 
 function closest(from: Element | null, name: string, end: Element): Element | null {
-  for (let at = from; at && at !== end; at = at.parentElement) if (at.localName === name) return at
+  for (let node = from; node && node !== end; node = node.parentElement) if (node.localName === name) return node
   return null
 }
 

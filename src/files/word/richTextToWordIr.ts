@@ -640,7 +640,7 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
           cells: await mapInOrder(cells, async (cell) => {
             const { column = 0, span = 1 } = positions.get(cell) ?? {}
             const converted = await convertCell(context, cell, sum(colWidths.slice(column, column + span)) - margins)
-            if (isSmall) for (const own of converted.body) setFontSize(own, fontSize)
+            if (isSmall) for (const paragraph of converted.body) setFontSize(paragraph, fontSize)
             return [converted]
           }),
           ...(cells?.every(({ type }) => type === 'tableHeader') && { isHead: true }),
@@ -678,10 +678,10 @@ function getUserWidths(positions: CellPositions): number[] {
   const userWidths: number[] = []
   for (const [{ attrs }, { column, span }] of positions) {
     const widths = Array.isArray(attrs?.colwidth) ? attrs.colwidth : []
-    for (let at = 0; at < span; at += 1) userWidths[column + at] ||= Number(widths[at]) || 0
+    for (let index = 0; index < span; index += 1) userWidths[column + index] ||= Number(widths[index]) || 0
   }
-  const converter = userWidths.filter(Boolean)
-  return converter.length > 0 ? userWidths.map((width) => width || sum(converter) / converter.length) : []
+  const definedWidths = userWidths.filter(Boolean)
+  return definedWidths.length > 0 ? userWidths.map((width) => width || sum(definedWidths) / definedWidths.length) : []
 }
 
 /**
@@ -699,31 +699,31 @@ function fitColumns(
   const amountWidths: number[] = []
   for (const [cell, { column, span }] of positions) {
     const weight = hasPicture(cell) ? maxColumnWeight : widthOfText(textOf(cell))
-    for (let at = column; at < column + span; at += 1) {
-      weights[at] = clampInteger(span > 1 ? 0 : weight, weights[at] ?? 10, maxColumnWeight)
-      wordWidths[at] = Math.max(wordWidths[at] ?? 1, span > 1 ? 0 : widthOf(cell, splitWords))
-      amountWidths[at] = Math.max(amountWidths[at] ?? 1, span > 1 ? 0 : widthOf(cell, findAmounts))
+    for (let index = column; index < column + span; index += 1) {
+      weights[index] = clampInteger(span > 1 ? 0 : weight, weights[index] ?? 10, maxColumnWeight)
+      wordWidths[index] = Math.max(wordWidths[index] ?? 1, span > 1 ? 0 : widthOf(cell, splitWords))
+      amountWidths[index] = Math.max(amountWidths[index] ?? 1, span > 1 ? 0 : widthOf(cell, findAmounts))
     }
   }
   const getTextWidth = (margin: number) => availableWidth - wordWidths.length * (2 * margin + 1)
-  const getFontSizeFor = (inlineContent: readonly number[]) =>
-    Math.floor((2 * getTextWidth(narrowCellMargin)) / (sum(inlineContent) * characterWidth)) / 2
+  const getFontSizeFor = (contentWidths: readonly number[]) =>
+    Math.floor((2 * getTextWidth(narrowCellMargin)) / (sum(contentWidths) * characterWidth)) / 2
   const isTooWide = sum(wordWidths) * characterWidth * defaultFontSize > getTextWidth(defaultCellMargin)
   const isCrowded = isTooWide && getFontSizeFor(wordWidths) < minFontSize
   const unbreakableWidths = isCrowded
-    ? wordWidths.map((word, at) => Math.max(amountWidths[at] ?? 0, Math.min(word, shortWordLength)))
+    ? wordWidths.map((word, index) => Math.max(amountWidths[index] ?? 0, Math.min(word, shortWordLength)))
     : wordWidths
   const [minSize, maxSize] = isCrowded ? [minCrowdedFontSize, minFontSize] : [minFontSize, defaultFontSize]
   const fontSize = isTooWide ? clamp(getFontSizeFor(unbreakableWidths), minSize, maxSize) : defaultFontSize
   const margins = 2 * (isTooWide ? narrowCellMargin : defaultCellMargin) + 1
   const minWidths = unbreakableWidths.map((word) => word * characterWidth * fontSize + margins)
   const defaultShares = isCrowded ? wordWidths : weights
-  const extraUserWidths = userWidths.map((width, at) =>
-    Math.max(0, (availableWidth * width) / sum(userWidths) - (minWidths[at] ?? 0)),
+  const extraUserWidths = userWidths.map((width, index) =>
+    Math.max(0, (availableWidth * width) / sum(userWidths) - (minWidths[index] ?? 0)),
   )
   const shares = sum(extraUserWidths) > 0 ? extraUserWidths : defaultShares
   const remainingWidth = Math.max(0, availableWidth - sum(minWidths))
-  const widths = minWidths.map((width, at) => width + (remainingWidth * (shares[at] ?? 0)) / sum(shares))
+  const widths = minWidths.map((width, index) => width + (remainingWidth * (shares[index] ?? 0)) / sum(shares))
   return { colWidths: widths.map((width) => (availableWidth * width) / sum(widths)), fontSize }
 }
 
@@ -764,11 +764,11 @@ async function convertCell(
 ): Promise<WordTable['rows'][number]['cells'][number]> {
   const align = alignmentOf(attrs.align)
   const blocks = await withPosition(context, { ...outermost, width }, () => convertBlocks(context, content))
-  const body = paragraphsOf(blocks).map((own) => ({
-    ...own,
-    spacing: { before: cellSpacing, after: cellSpacing, ...own.spacing },
-    ...(align && !own.alignment && { alignment: align }),
-    ...(type === 'tableHeader' && { runs: own.runs.map(withBold) }),
+  const body = paragraphsOf(blocks).map((paragraph) => ({
+    ...paragraph,
+    spacing: { before: cellSpacing, after: cellSpacing, ...paragraph.spacing },
+    ...(align && !paragraph.alignment && { alignment: align }),
+    ...(type === 'tableHeader' && { runs: paragraph.runs.map(withBold) }),
   }))
   return {
     type: 'cell',

@@ -161,7 +161,7 @@ function createReferences() {
       return entry
     },
     /** Bullet lists share one instance. Each numbered list has its own, with its own start number. */
-    listInstance({ numId, numFmt, marker, ilvl, start = 1 }: WordListInfo): number {
+    allocNumId({ numId, numFmt, marker, ilvl, start = 1 }: WordListInfo): number {
       if (numFmt === 'bullet') return marker === emptyMarker ? taskListInstance : bulletInstance
       let instance = lists.get(numId)
       if (!instance) {
@@ -210,7 +210,7 @@ function writeParagraph(references: References, paragraph: WordParagraph, start 
   const settings = [
     element('pStyle', { val: getStyleId(references, paragraph) }),
     list &&
-      `<w:numPr>${element('ilvl', { val: clampLevel(list.ilvl) })}${element('numId', { val: references.listInstance(list) })}</w:numPr>`,
+      `<w:numPr>${element('ilvl', { val: clampLevel(list.ilvl) })}${element('numId', { val: references.allocNumId(list) })}</w:numPr>`,
     isRule && rule(),
     writeShading(shading),
     element('spacing', {
@@ -432,12 +432,12 @@ function writeTable(
       column += cell.gridSpan
     }
     skipCovered()
-    for (const coveredColumn of [...coveredColumns.keys()].filter((at) => at > column).sort((a, b) => a - b)) {
+    for (const coveredColumn of [...coveredColumns.keys()].filter((start) => start > column).sort((a, b) => a - b)) {
       column = coveredColumn
       skipCovered()
     }
-    for (const [at, { rowSpan, gridSpan }] of startedCells) {
-      if (rowSpan > 1) coveredColumns.set(at, { rows: rowSpan - 1, span: gridSpan })
+    for (const [start, { rowSpan, gridSpan }] of startedCells) {
+      if (rowSpan > 1) coveredColumns.set(start, { rows: rowSpan - 1, span: gridSpan })
     }
     const settings = [
       isHead && '<w:cantSplit/>',

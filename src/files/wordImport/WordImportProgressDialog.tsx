@@ -74,7 +74,7 @@ function JobDialog({ job }: { job: WordImportJobState }) {
       {status === 'error' && error && (
         <WarningLine role="alert" className="mt-3">
           <p>{error}</p>
-          {leftovers && <LeftoversList remains={leftovers} />}
+          {leftovers && <LeftoversList leftovers={leftovers} />}
         </WarningLine>
       )}
       {status === 'success' && <OmittedContentWarning counts={job.metrics.omittedContent} />}
@@ -110,7 +110,7 @@ function Buttons({ status, canRetry }: Pick<WordImportJobState, 'status' | 'canR
 }
 
 /** Lists what a failed import left on the server, so that the user can delete it. */
-function LeftoversList({ remains: { note, title, attachmentIds } }: { remains: ImportLeftovers }) {
+function LeftoversList({ leftovers: { note, title, attachmentIds } }: { leftovers: ImportLeftovers }) {
   const { t } = useTranslation()
   return (
     <ul className="mt-1.5 list-disc pl-4 text-secondary">

@@ -83,7 +83,7 @@ export async function runDocxImport({
     imageCount,
     parseDurationMs,
     converterWarnings: warnings,
-    leftOut: omitted,
+    omittedContent: omitted,
   })
   metrics.htmlChars = checkLength(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
   let html = restoreNoteFormatting(parsed.html)

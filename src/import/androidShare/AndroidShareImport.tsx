@@ -74,10 +74,10 @@ interface Upload {
 
 function ShareDialog({ payload, others, refresh, onPostpone }: ShareDialogProps) {
   const { t } = useTranslation()
-  const ready = listReadyItems(payload)
-  const [chosenKind, setChosenKind] = useState<ShareTarget['kind']>(ready.length > 0 ? 'new' : 'existing')
+  const readyItems = listReadyItems(payload)
+  const [chosenKind, setChosenKind] = useState<ShareTarget['kind']>(readyItems.length > 0 ? 'new' : 'existing')
   // If only the text is left, it can't go to the file library.
-  const kind = chosenKind === 'files' && ready.length === 0 ? 'new' : chosenKind
+  const kind = chosenKind === 'files' && readyItems.length === 0 ? 'new' : chosenKind
   const [title, setTitle] = useState(() => defaultShareTitle(payload))
   const [search, setSearch] = useState('')
   const [isBusy, setBusy] = useState(false)
@@ -157,14 +157,14 @@ function ShareDialog({ payload, others, refresh, onPostpone }: ShareDialogProps)
   }
 
   const discardFailedItems = async () => {
-    const ids = items.filter((item) => !ready.includes(item)).map(({ id }) => id)
+    const ids = items.filter((item) => !readyItems.includes(item)).map(({ id }) => id)
     await showFailure(completeShareItems(payload.id, ids))
     await refresh()
   }
 
-  const hasContent = ready.length > 0 || hasText
+  const hasContent = readyItems.length > 0 || hasText
   const isReady = {
-    files: ready.length > 0,
+    files: readyItems.length > 0,
     existing: targets.noteId !== '' && hasContent,
     new: targets.notebookId !== '' && hasContent,
   }[kind]
@@ -217,7 +217,7 @@ function ShareDialog({ payload, others, refresh, onPostpone }: ShareDialogProps)
           <section>
             <header className="flex min-h-8 items-center justify-between gap-2">
               <h3 className="font-medium text-sm">{t('androidShare.fileCount', { length: items.length })}</h3>
-              {ready.length < items.length && (
+              {readyItems.length < items.length && (
                 <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => void discardFailedItems()}>
                   {t('androidShare.leaveOut')}
                 </Button>
@@ -230,7 +230,7 @@ function ShareDialog({ payload, others, refresh, onPostpone }: ShareDialogProps)
             </ul>
           </section>
         )}
-        <TargetKindChoice value={kind} onChange={setChosenKind} hasFiles={ready.length > 0} />
+        <TargetKindChoice value={kind} onChange={setChosenKind} hasFiles={readyItems.length > 0} />
         <Field label={t('androidShare.space')}>
           {(id) => (
             <Select

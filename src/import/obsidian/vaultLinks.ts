@@ -1,5 +1,5 @@
 import { escapeHtmlAttribute } from '@/content/escapeHtml'
-import { linkTitleText, plainLinkText } from '@/content/fileLinks'
+import { linkTitleText, plainLinkText } from '@/content/linkText'
 import { cleanUrl } from '@/content/markdownParser'
 import { findMarkdownTargets, type MarkdownRange, type MarkdownTarget } from '@/content/markdownTargets'
 import { markdownToPlainText } from '@/content/markdownToPlainText'

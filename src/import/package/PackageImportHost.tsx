@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { on } from '@/lib/events'
 import { lazyComponent, lazyDialog } from '@/ui/lazyComponent'
-import { packageReviews, permissionQuestions } from './requests'
+import { packageReviews, permissionQuestions } from './dialogs'
 
 const withoutPlaceholder = { Waiting: () => null }
 const PackageReviewDialog = lazyComponent(

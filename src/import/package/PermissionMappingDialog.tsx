@@ -13,7 +13,7 @@ import { IconText } from '@/ui/IconText'
 import { Switch } from '@/ui/Switch'
 import { UserPicker } from '@/workspace/UserPicker'
 import { type Person, userDisplayName } from '@/workspace/userDisplayName'
-import type { PermissionMappingAnswer } from './requests'
+import type { PermissionMappingAnswer } from './dialogs'
 import '../texts'
 
 interface PermissionMappingDialogProps {

@@ -7,7 +7,7 @@ import {
   notifyImportCompleted,
   type PermissionMappingAnswer,
   requestPermissionMapping,
-} from './requests'
+} from './dialogs'
 import '../texts'
 
 interface PackageTarget {

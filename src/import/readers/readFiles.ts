@@ -91,9 +91,9 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const notes = includedEntries.filter(
     ({ fileName, vaultPath, kind }) => kind !== 'skipped' && isImportable(fileName) && !referencedPaths.has(vaultPath),
   )
-  const isNote = new Set(notes)
+  const noteSet = new Set(notes)
   // PDF files become notes that also contain the file.
-  const files = includedEntries.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
+  const files = includedEntries.filter((entry) => !noteSet.has(entry) || entry.kind === 'pdf')
   const index = { ...buildAttachmentIndex(files, notes), archivedNotes: archived }
   const order = new Map([...archived.keys()].map((path, index) => [path, index]))
   const newIds = new Map<string, string>()

@@ -100,7 +100,7 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
             variant="outline"
             busy={isBusy && !job}
             disabled={isBusy || isImageJobActive(job)}
-            onClick={() => void localization.look(scope())}
+            onClick={() => void localization.check(scope())}
           >
             {t('remoteImages.scan')}
           </Button>

@@ -47,7 +47,7 @@ export function useImageLocalization() {
     if (!activeId) return
     let timer: ReturnType<typeof setTimeout> | undefined
     let isCurrent = true
-    const look = async () => {
+    const check = async () => {
       const isLatest = beginJobRequest()
       try {
         const next = await client.getJob(activeId)
@@ -61,10 +61,10 @@ export function useImageLocalization() {
       } catch (error) {
         if (isCurrent) setError(messageOf(error))
       } finally {
-        if (isCurrent) timer = setTimeout(look, pollDelay)
+        if (isCurrent) timer = setTimeout(check, pollDelay)
       }
     }
-    void look()
+    void check()
     return () => {
       isCurrent = false
       clearTimeout(timer)
@@ -99,7 +99,7 @@ export function useImageLocalization() {
       setScan(null)
       setError('')
     },
-    look: (scope: ImageLocalizationScope | null) => {
+    check: (scope: ImageLocalizationScope | null) => {
       setError('')
       if (!scope) {
         setError(t('remoteImages.scopeRequired'))

@@ -143,7 +143,7 @@ async function runYoudaoImport(
       errors.push(`${(file && entriesByVaultPath.get(file.vaultPath)?.relPath) ?? entry.relPath}: ${messageOf(error)}`)
     },
   })
-  const missing = new Set(previous?.missingReferences)
+  const missingLines = new Set(previous?.missingReferences)
   const textOf = prefetchTexts(
     notes.map(({ entry }) => entry),
     async (entry) => (entry.kind === 'note-docx' ? '' : readVaultText(entry)),
@@ -161,10 +161,10 @@ async function runYoudaoImport(
   }
   await sender.end()
   for (const { path, originalTarget } of await ids.completeLinks((path) => expectedPaths.has(path))) {
-    missing.add(missingFileLines.missing(entriesByVaultPath.get(path)?.relPath ?? path, originalTarget))
+    missingLines.add(missingFileLines.missing(entriesByVaultPath.get(path)?.relPath ?? path, originalTarget))
   }
   if (errors.length === 0) ids.releaseIds()
-  result.missingReferences.push(...missing)
+  result.missingReferences.push(...missingLines)
 
   const unreferencedFiles = files.filter(({ entry }) => !referencedFiles.has(entry))
   for (const [entryIndex, { entry, position }] of unreferencedFiles.entries()) {
@@ -184,7 +184,7 @@ async function runYoudaoImport(
   async function importTextNote(entry: YoudaoScanEntry, position: number, text: string): Promise<void> {
     const record = { files: index, name: pathOf(entry), source: sourceOf(entry) }
     const references = findReferencedFiles(record, text)
-    for (const target of references.missing) missing.add(missingFileLines.missing(entry.relPath, target))
+    for (const target of references.missing) missingLines.add(missingFileLines.missing(entry.relPath, target))
     const filesToUpload = references.files.filter(({ vaultPath }) => {
       const file = entriesByVaultPath.get(vaultPath)
       return file && (file.selected || previousPaths.has(file.relPath))

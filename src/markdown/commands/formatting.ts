@@ -17,7 +17,7 @@ const quotePrefix = '> '
 const blockPrefixes = /^(?:[ \t]*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/
 
 /** Focuses the editor after the click on a button has been handled. */
-export function focusLater(view: EditorView): void {
+export function focusAfterClick(view: EditorView): void {
   queueMicrotask(() => {
     if (view.dom.isConnected) view.focus()
   })
@@ -71,7 +71,7 @@ function toggleWrap(opening: string, closing = opening): MarkdownCommand {
       }
     })
     view.dispatch(change, { userEvent: 'input.format', scrollIntoView: true })
-    focusLater(view)
+    focusAfterClick(view)
     return true
   }
 }
@@ -157,7 +157,7 @@ function changeLines(edit: LineEdit): MarkdownCommand {
         scrollIntoView: true,
       })
     }
-    focusLater(view)
+    focusAfterClick(view)
     return changes.length > 0
   }
 }
@@ -191,6 +191,6 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
       scrollIntoView: true,
     })
   }
-  focusLater(view)
+  focusAfterClick(view)
   return true
 }

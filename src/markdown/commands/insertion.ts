@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 import { t } from '@/i18n'
-import { focusLater, type MarkdownCommand } from './formatting'
+import { focusAfterClick, type MarkdownCommand } from './formatting'
 import '@/editor/texts'
 
 export const insertHorizontalRule: MarkdownCommand = (view) =>
@@ -21,7 +21,7 @@ function insertAtSelection(
     userEvent: 'input.insert',
     scrollIntoView: true,
   })
-  focusLater(view)
+  focusAfterClick(view)
   return true
 }
 

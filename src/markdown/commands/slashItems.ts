@@ -19,7 +19,7 @@ import {
   Sparkles,
   Table,
 } from 'lucide-react'
-import type { DescribedIn, TextKey } from '@/i18n'
+import type { DescribedTextIn, TextKey } from '@/i18n'
 import {
   type MarkdownCommand,
   setHeadingPrefix,
@@ -52,7 +52,7 @@ export function buildMarkdownSlashItems(
 ): MarkdownSlashItem[] {
   function item(
     id: string,
-    text: DescribedIn<'slash'>,
+    text: DescribedTextIn<'slash'>,
     category: Category,
     icon: LucideIcon,
     keywords: string,

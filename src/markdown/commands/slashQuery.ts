@@ -22,7 +22,7 @@ export function findSlashQuery(state: EditorState): { query: string; from: numbe
 }
 
 /** Reports while a slash command is being typed. */
-export function slashQueryPlugin(report: (state: SlashQueryState) => void): Extension {
+export function slashQueryPlugin(onChange: (state: SlashQueryState) => void): Extension {
   return ViewPlugin.fromClass(
     class {
       private isActive = false
@@ -36,7 +36,7 @@ export function slashQueryPlugin(report: (state: SlashQueryState) => void): Exte
       }
 
       destroy() {
-        if (this.isActive) report(inactiveSlashQuery)
+        if (this.isActive) onChange(inactiveSlashQuery)
       }
 
       private detect(view: EditorView) {
@@ -44,14 +44,14 @@ export function slashQueryPlugin(report: (state: SlashQueryState) => void): Exte
         if (!found && !this.isActive) return
         this.isActive = found !== null
         if (!found) {
-          report(inactiveSlashQuery)
+          onChange(inactiveSlashQuery)
           return
         }
         view.requestMeasure({
           key: this,
           read: () => view.coordsAtPos(found.from),
           write: (coords) => {
-            if (this.isActive) report({ active: true, ...found, coords })
+            if (this.isActive) onChange({ active: true, ...found, coords })
           },
         })
       }

@@ -25,8 +25,8 @@ import { taskClickHandler } from '../shell/taskClicks'
 import { uploadFiles } from '../shell/uploadFiles'
 import { useBlockNavigation } from '../source/blockNavigation'
 import { showSearchMatch } from '../source/findInText'
-import { useFormatEvents } from '../source/formatEvent'
 import { noteLinkTrigger, type TypedNoteLink } from '../source/linkTrigger'
+import { useEditorRegistration } from '../source/useEditorRegistration'
 import { type LargeTextOptions, type NoteView, useNoteView } from '../source/useNoteView'
 import { afterPaint } from './afterPaint'
 import { openBackgroundAnalyzer } from './backgroundAnalyzer'
@@ -48,7 +48,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   const [characters, setCharacters] = useState(note.content.length)
   const [words, setWords] = useState(0)
   const [isAnalyzing, setAnalyzing] = useState(true)
-  const [isShared, setShared] = useState(false)
+  const [isCollaborative, setCollaborative] = useState(false)
   /** The text at the time of opening the preview, or `null` while the source is shown. */
   const [snapshot, setSnapshot] = useState<string | null>(null)
   const [preview, setPreview] = useState<HTMLDivElement | null>(null)
@@ -84,7 +84,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     largeTextOptions,
     onCounts: (counts) => setWords(counts.words),
     onTextSettled: (text) => setCharacters(text.length),
-    onShared: setShared,
+    onShared: setCollaborative,
   })
   const view = noteView?.view ?? null
   useEffect(() => {
@@ -92,7 +92,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   }, [noteView])
 
   useBlockNavigation(note.id, { view, preview, isPreview: snapshot !== null })
-  useFormatEvents(view, note.id, title, preview, () => setSnapshot(null))
+  useEditorRegistration(view, note.id, title, preview, () => setSnapshot(null))
   useEffect(() => {
     if (!view || !searchQuery?.trim()) return
     showSearchMatch(view, searchQuery)
@@ -196,7 +196,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
             {t(snapshot === null ? 'markdown.largeDocument.sourceMode' : 'markdown.largeDocument.snapshotPreview')}
           </span>
           <span className="ml-auto truncate">
-            {t(isShared ? 'markdown.largeDocument.collaborationDebounced' : 'markdown.largeDocument.autoSave')}
+            {t(isCollaborative ? 'markdown.largeDocument.collaborationDebounced' : 'markdown.largeDocument.autoSave')}
           </span>
         </div>
       )}

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
 import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { openImage } from '@/editor/media/openImage'
-import { knownPictureSize, picturePlaceholderSize, rememberPictureSize } from '@/editor/nodes/images/pictureSizes'
+import { findPictureSize, picturePlaceholderSize, rememberPictureSize } from '@/editor/nodes/images/pictureSizes'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
@@ -38,7 +38,7 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
   const [loadedUrl, setLoadedUrl] = useState<string | null>(null)
   const url = resolveMediaUrl(src)
   if (!url) return null
-  const expectedSize = loadedUrl === url ? null : knownPictureSize(src)
+  const expectedSize = loadedUrl === url ? null : findPictureSize(src)
   if (failedUrl === url) {
     const name = alt || title
     return (

@@ -15,7 +15,7 @@ export type Markup =
   | { type: 'math'; latex: string; display: boolean; source: string }
   | { type: 'link'; href: string; alias: string; source: string }
   | { type: 'embed'; href: string; source: string }
-  | { type: 'video'; url: string; encodedNumber: string; source: string }
+  | { type: 'video'; url: string; name: string; source: string }
   | { type: 'text'; source: string }
 
 export interface PreparedMarkdown {
@@ -114,8 +114,8 @@ function findMarkup(source: string): MarkupRange[] {
     const raw = source.slice(from, to)
     add(from, to, isEmbed ? { type: 'embed', href, source: raw } : { type: 'link', href, alias, source: raw })
   }
-  for (const { from, to, src, name: encodedNumber } of findVideoLines(source)) {
-    add(from, to, { type: 'video', url: src, encodedNumber, source: source.slice(from, to) })
+  for (const { from, to, src, name } of findVideoLines(source)) {
+    add(from, to, { type: 'video', url: src, name, source: source.slice(from, to) })
   }
   if (source.includes('$')) {
     for (const [pattern, display] of [

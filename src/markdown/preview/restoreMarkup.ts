@@ -84,7 +84,7 @@ function createMarkupElement(markup: Markup): ElementContent {
     case 'embed':
       return createElement('div', { dataSornaBlockEmbed: markup.href })
     case 'video':
-      return createElement('img', { src: markup.url, alt: `${videoAltPrefix}${markup.encodedNumber}` })
+      return createElement('img', { src: markup.url, alt: `${videoAltPrefix}${markup.name}` })
   }
 }
 

@@ -1,7 +1,7 @@
 import { showAtTop } from './showAtTop'
 
 const renderTimeout = 2000
-const highlightDelay = 2000
+const highlightDuration = 2000
 const pendingScrolls = new WeakMap<Element, () => void>()
 
 /** Scrolls to a source position and calls `onFound` with its element. Returns `false` if the preview is empty. */
@@ -65,5 +65,5 @@ const positionOf = (element: Element) => Number((element as HTMLElement).dataset
 /** Highlights a block briefly, like in rich text. */
 export function highlightPreviewBlock({ classList }: Element): void {
   classList.add('block-link-highlight')
-  setTimeout(() => classList.remove('block-link-highlight'), highlightDelay)
+  setTimeout(() => classList.remove('block-link-highlight'), highlightDuration)
 }

@@ -13,8 +13,8 @@ interface MarkdownTask {
 }
 
 const parser = unified().use(remarkParse).use(remarkGfm)
-const mark = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
-const taskLine = new RegExp(`^([ \\t]*(?:(?:>|${mark})[ \\t]*)*?)(${mark}[ \\t]+\\[)[ xX]\\]`, 'gm')
+const marker = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
+const taskLine = new RegExp(`^([ \\t]*(?:(?:>|${marker})[ \\t]*)*?)(${marker}[ \\t]+\\[)[ xX]\\]`, 'gm')
 
 /** The tasks of a text. Preview and source identify tasks by their index in this list. */
 export function findMarkdownTasks(source: string): MarkdownTask[] {

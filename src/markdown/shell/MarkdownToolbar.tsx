@@ -8,7 +8,7 @@ import { trackToolbarHeight } from '@/editor/ui/toolbarHeight'
 import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
-import { focusLater, type MarkdownCommand } from '../commands/formatting'
+import { focusAfterClick, type MarkdownCommand } from '../commands/formatting'
 import type { TextSource } from '../source/createView'
 import { compactEntries, type ToolbarEntry, type ToolKind, toolbarGroups } from './toolbarEntries'
 import { type MarkdownViewMode, viewModes } from './viewMode'
@@ -176,7 +176,7 @@ function HistoryButtons({ getView, source, size }: Pick<ToolbarProps, 'getView' 
     const view = getView()
     if (!view) return
     command(view)
-    focusLater(view)
+    focusAfterClick(view)
   }
   return (
     <>

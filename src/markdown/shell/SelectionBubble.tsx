@@ -5,12 +5,12 @@ import { useTranslation } from 'react-i18next'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { detectPhoneOrUrl, openDetectedTarget } from '@/editor/links'
 import { type Point, placeFloatingMenu } from '@/editor/ui/bubblePositions'
-import { useOpenSelectionMenu } from '@/editor/ui/selectionMenus'
+import { useRegisterSelectionMenu } from '@/editor/ui/selectionMenus'
 import { SelectionSlot, type SelectionToolProps } from '@/editor/ui/selectionSlot'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
-import { focusLater } from '../commands/formatting'
+import { focusAfterClick } from '../commands/formatting'
 import { EntryButton } from './MarkdownToolbar'
 import { aiEntry, captureEntry, inlineEntries, type ToolKind } from './toolbarEntries'
 import '@/editor/texts'
@@ -18,7 +18,7 @@ import '@/editor/texts'
 /** Width with all tools, used to keep the bubble on the screen. */
 const barWidth = 344
 
-export function selectionBubblePlugin(report: (position: Point | null) => void): Extension {
+export function selectionBubblePlugin(onChange: (position: Point | null) => void): Extension {
   let isOpen = false
   const key = {}
   return EditorView.updateListener.of(({ view, selectionSet, docChanged, focusChanged, geometryChanged }) => {
@@ -27,16 +27,16 @@ export function selectionBubblePlugin(report: (position: Point | null) => void):
     if (!selectionSet && !docChanged && !focusChanged && !geometryChanged) return
     view.requestMeasure({
       key,
-      read: placeBubble,
+      read: measurePosition,
       write(position) {
         isOpen = position !== null
-        report(position)
+        onChange(position)
       },
     })
   })
 }
 
-function placeBubble(view: EditorView): Point | null {
+function measurePosition(view: EditorView): Point | null {
   const { from, to, empty } = view.state.selection.main
   const start = empty || !view.hasFocus ? null : view.coordsAtPos(from, 1)
   const end = start && view.coordsAtPos(to, -1)
@@ -54,7 +54,7 @@ interface SelectionBubbleProps {
 
 export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBubbleProps) {
   const { t } = useTranslation()
-  useOpenSelectionMenu()
+  useRegisterSelectionMenu()
   const { from, to } = view.state.selection.main
   const text = stripBlockMarkerTokens(view.state.sliceDoc(from, to))
   const target = text.length < 2048 ? detectPhoneOrUrl(text) : null
@@ -62,12 +62,12 @@ export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBu
   const copy = async () => {
     if (await copyTextToClipboard(text)) toast.success(t('tiptap.copySelectionText'))
     else toast.info(t('tiptap.copySelectionFail'))
-    focusLater(view)
+    focusAfterClick(view)
   }
 
   const selectAll = () => {
     view.dispatch({ selection: { anchor: 0, head: view.state.doc.length } })
-    focusLater(view)
+    focusAfterClick(view)
   }
   return (
     <div

@@ -3,7 +3,7 @@ import type { Note } from '@/api/records'
 import { formatNoteLink } from '@/content/noteLink'
 import { NoteLinkPicker } from '@/editor/nodes/links/NoteLinkPicker'
 import { afterComposition } from '@/lib/afterComposition'
-import { focusLater } from '../commands/formatting'
+import { focusAfterClick } from '../commands/formatting'
 import { dismissNoteLink, insertNoteLink, type TypedNoteLink } from '../source/linkTrigger'
 
 interface TypedLinkPickerProps {
@@ -32,7 +32,7 @@ export function TypedLinkPicker({ view, link, note, onClose }: TypedLinkPickerPr
         }
         if (!insertNoteLink(view, link, text)) return
         onClose()
-        focusLater(view)
+        focusAfterClick(view)
       }}
     />
   )

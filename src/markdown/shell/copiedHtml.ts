@@ -85,7 +85,7 @@ function isSingleLine({ type, content = [] }: RichTextNode): boolean {
 
 /** Returns the Markdown of a single line. Text without formatting isn't escaped. */
 function lineToMarkdown({ content = [] }: RichTextNode): string {
-  const isPlain = content.every(({ text, marks: linePrefix }) => text !== undefined && !linePrefix?.length)
+  const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
   return isPlain ? content.map(({ text }) => text).join('') : toMarkdown([{ type: 'paragraph', content }])
 }
 

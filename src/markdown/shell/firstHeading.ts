@@ -1,5 +1,5 @@
 import type { EditorView } from '@codemirror/view'
-import { escapeLinkText } from '@/content/fileLinks'
+import { escapeLinkText } from '@/content/linkText'
 import { removeUnneededEscapes } from '@/content/removeUnneededEscapes'
 
 /** Updates the first heading of a new note when the note is named, unless the heading was changed. */

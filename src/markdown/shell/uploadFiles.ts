@@ -31,7 +31,7 @@ interface UploadOptions {
   retryAnchors?: Map<File, InsertAnchor>
 }
 
-const minSearchLength = 100
+const tailLength = 100
 
 /**
  * Uploads files one after the other and inserts each when it is ready, even if the note was closed. Parallel uploads
@@ -49,42 +49,42 @@ export async function uploadFiles(
     for (const file of files) onProgress(file, 'failed', t('editor.noWritableNote'))
     return
   }
-  const end = anchors.create(anchor)
+  const endAnchor = anchors.create(anchor)
   let retryAnchor: InsertAnchor | undefined
-  let before: string | undefined
+  let textBefore: string | undefined
   for (const file of files) onProgress(file, 'waiting')
   for (const [index, file] of files.entries()) {
     onProgress(file, 'uploading')
     try {
       const toMarkup = await uploadAsMarkup(noteId, file, source)
-      const fileAnchor = retryAnchors?.get(file) ?? end
+      const fileAnchor = retryAnchors?.get(file) ?? endAnchor
       if (!view.dom.isConnected) {
-        before = await addToClosedNote(noteId, before ?? view.state.sliceDoc(0, fileAnchor.from), toMarkup)
+        textBefore = await addToClosedNote(noteId, textBefore ?? view.state.sliceDoc(0, fileAnchor.from), toMarkup)
       } else if (!anchors.insert(view, fileAnchor, toMarkup)) {
         for (const other of files.slice(index)) onProgress(other, 'failed', t('tiptap.attachmentInsertPositionLost'))
         break
       }
-      if (fileAnchor === end) retryAnchor = undefined
+      if (fileAnchor === endAnchor) retryAnchor = undefined
       onProgress(file, 'done')
     } catch (error) {
       console.error('Attachment upload failed:', error)
       onProgress(file, 'failed', uploadFailureReason(error))
       if (!retryAnchors || retryAnchors.has(file)) continue
-      retryAnchor ??= anchors.create({ from: end.from, to: end.from })
+      retryAnchor ??= anchors.create({ from: endAnchor.from, to: endAnchor.from })
       retryAnchors.set(file, retryAnchor)
     }
   }
-  anchors.release(end)
+  anchors.release(endAnchor)
 }
 
 type ToMarkup = (view: Pick<EditorView, 'state'>, anchor: InsertAnchor) => string
 
-/** Adds a file to a closed note, after `before` or at the end. Returns the text up to the file's end. */
-async function addToClosedNote(noteId: string, before: string, toMarkup: ToMarkup): Promise<string> {
+/** Adds a file to a closed note, after `textBefore` or at the end. Returns the text up to the file's end. */
+async function addToClosedNote(noteId: string, textBefore: string, toMarkup: ToMarkup): Promise<string> {
   let textUpToFile = ''
   await changeNoteText(noteId, (note) => {
     const text = normalizeLineEndings(note.content)
-    const end = findTextEnd(text, before)
+    const end = findTextEnd(text, textBefore)
     textUpToFile = text.slice(0, end) + toMarkup({ state: EditorState.create({ doc: text }) }, { from: end, to: end })
     const content = textUpToFile + text.slice(end)
     return {
@@ -97,11 +97,11 @@ async function addToClosedNote(noteId: string, before: string, toMarkup: ToMarku
 }
 
 /** Finds the end of the preceding text, which may have been changed or moved since. */
-function findTextEnd(text: string, before: string): number {
-  if (text.startsWith(before)) return before.length
-  const last = before.slice(-minSearchLength)
-  const found = text.lastIndexOf(last)
-  return found === -1 ? text.length : found + last.length
+function findTextEnd(text: string, textBefore: string): number {
+  if (text.startsWith(textBefore)) return textBefore.length
+  const tail = textBefore.slice(-tailLength)
+  const found = text.lastIndexOf(tail)
+  return found === -1 ? text.length : found + tail.length
 }
 
 const progressToasts = new WeakMap<File, number>()

@@ -11,7 +11,7 @@ import { readLinkTitles } from '@/content/linkTitles'
 import { findNoteLinkMarkup } from '@/content/noteLink'
 import { copyUnplacedText, getAssistantPosition, notifyInsertedBelow } from '@/editor/commands/aiAssistant'
 import type { TextChange } from '@/lib/textChanges'
-import { focusLater } from '../commands/formatting'
+import { focusAfterClick } from '../commands/formatting'
 import type { InsertAnchor, InsertAnchors } from './insertAnchors'
 
 interface AssistantState {
@@ -27,7 +27,7 @@ interface AssistantState {
 export function useAiAssistant(view: EditorView | null, anchors: InsertAnchors): { open(): void; panel: ReactNode } {
   const [assistantState, setAssistantState] = useState<AssistantState | null>(null)
   /** Titles of linked notes, which are added to the text for the model. */
-  const [linkTitles, setTitles] = useState<ReadonlyMap<string, string>>(new Map())
+  const [linkTitles, setLinkTitles] = useState<ReadonlyMap<string, string>>(new Map())
   // biome-ignore lint/correctness/useExhaustiveDependencies: the anchor is only valid in its own editor
   useEffect(() => () => setAssistantState(null), [view])
 
@@ -40,7 +40,7 @@ export function useAiAssistant(view: EditorView | null, anchors: InsertAnchors):
     const start = view.coordsAtPos(main.from)
     if (assistantState) anchors.release(assistantState.anchor)
     const untitledLinks = findNoteLinkMarkup(fullText).flatMap(({ href, alias }) => (alias ? [] : [href]))
-    if (untitledLinks.length > 0) void readLinkTitles(untitledLinks, { isUnnamed: true }).then(setTitles)
+    if (untitledLinks.length > 0) void readLinkTitles(untitledLinks, { isUnnamed: true }).then(setLinkTitles)
     setAssistantState((before) => ({
       anchor: anchors.create(main),
       source,
@@ -107,7 +107,7 @@ export function useAiAssistant(view: EditorView | null, anchors: InsertAnchors):
       onClose={() => {
         anchors.release(anchor)
         setAssistantState(null)
-        focusLater(view)
+        focusAfterClick(view)
       }}
     />
   )

@@ -45,9 +45,9 @@ import { useAiAssistant } from '../shell/useAiAssistant'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { useBlockNavigation } from './blockNavigation'
 import { goToSearchMatch } from './findInText'
-import { useFormatEvents } from './formatEvent'
 import { noteLinkTrigger, type TypedNoteLink } from './linkTrigger'
 import { findVisibleTop } from './sourceStateTransfer'
+import { useEditorRegistration } from './useEditorRegistration'
 import { useNoteView } from './useNoteView'
 import '@/editor/texts'
 
@@ -131,7 +131,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   }, [isSplit, view, preview])
 
   useBlockNavigation(note.id, { view, preview, isPreview: viewMode === 'preview' })
-  useFormatEvents(view, note.id, title, preview, () => setChosenMode('source'))
+  useEditorRegistration(view, note.id, title, preview, () => setChosenMode('source'))
 
   const scrollToPosition = useEffectEvent((position: number) => {
     if (!view) return
@@ -178,7 +178,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     }
     const anchor = anchors.create(view.state.selection.main)
     const file = await pickFileOfKind(kind)
-    if (file) await uploadFiles(view, anchors, note.id, [file], 'editor', { anchor: anchor })
+    if (file) await uploadFiles(view, anchors, note.id, [file], 'editor', { anchor })
     anchors.release(anchor)
   }
 
@@ -199,7 +199,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
 
   const toggleTask = async (index: number, checked: boolean) => {
     if (!view || previewText === null) return
-    await setTaskChecked(view, { previewText: previewText, index, checked })
+    await setTaskChecked(view, { previewText, index, checked })
     setPreviewText(view.state.doc.toString())
   }
 

@@ -33,7 +33,7 @@ function trackPendingMarker(pending: NonNullable<typeof pendingMarker>, { change
   const { view, marker, isWholeLine, end } = pending
   if (end === undefined) {
     pending.end = newSelection.main.head
-    if (isWholeLine) changes.iterChanges((_from, _to, _start, next) => addMarker(view, next - 1, marker))
+    if (isWholeLine) changes.iterChanges((_from, _to, _start, toB) => addMarker(view, toB - 1, marker))
     return
   }
   pending.end = changes.mapPos(end, -1)
@@ -85,8 +85,8 @@ export function restoreCutMarkers(text: string, state: EditorState): string {
   const marker = /[ \t]*\^blk_[\w-]+$/.exec(cut.fullText)?.[0]
   const isWholeLine = cut.isWholeLine && selection.main.empty
   const isAtBlockStart = isWholeLine || !before.trim() || text.startsWith('\n')
-  const isInText = findBlockMarkers(cut.fullText).some(({ blockId }) => doc.toString().includes(blockId))
-  if (!isAtBlockStart || isInText) return stripBlockMarkerTokens(text)
+  const isIdInUse = findBlockMarkers(cut.fullText).some(({ blockId }) => doc.toString().includes(blockId))
+  if (!isAtBlockStart || isIdInUse) return stripBlockMarkerTokens(text)
   if (!isWholeLine && (!after.trim() || text.endsWith('\n'))) return cut.fullText + text.slice(content.length)
   if (marker) pendingMarker = { view: cut.view, marker, isWholeLine }
   return cut.fullText.slice(0, cut.fullText.length - (marker?.length ?? 0)) + text.slice(content.length)

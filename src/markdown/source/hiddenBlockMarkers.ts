@@ -136,16 +136,16 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
   })
   for (const markerRange of changedMarkers.values()) {
     const marker = startState.sliceDoc(markerRange.from, markerRange.to)
-    const caret = markerRange.from + marker.indexOf('^')
+    const start = markerRange.from + marker.indexOf('^')
     const to = changes.mapPos(markerRange.to, -1)
-    let from = changes.mapPos(caret, 1)
+    let from = changes.mapPos(start, 1)
     if (newDoc.sliceString(from, to) !== marker.trimStart()) continue
     const originalLine = newDoc.lineAt(changes.mapPos(markerRange.from, -1))
     const lineOfMarker = newDoc.lineAt(from)
     const isPushedDown = lineOfMarker.number - originalLine.number > (marker.startsWith('\n') ? 1 : 0)
     // The Enter command removes one space after the caret; another may remain.
     const before = marker.charAt(marker.indexOf('^') - 1)
-    const isSpaceKept = changes.mapPos(caret - 1, 1) === from - 1 && newDoc.sliceString(from - 1, from) === before
+    const isSpaceKept = changes.mapPos(start - 1, 1) === from - 1 && newDoc.sliceString(from - 1, from) === before
     if (before && isSpaceKept) from -= 1
     const rest = newDoc.sliceString(to, lineOfMarker.to)
     const hadText = startState.sliceDoc(startState.doc.lineAt(markerRange.from).from, markerRange.from).trim() !== ''

@@ -13,27 +13,27 @@ export const dismissNoteLink = StateEffect.define<number>()
 /** Reports a typed `[[` before the caret, or `null` when there is none. Ignores code. */
 export function noteLinkTrigger(report: (link: TypedNoteLink | null) => void): Extension {
   let isOpen = false
-  let dismissedPosition = -1
+  let dismissedFrom = -1
   let position: TypedNoteLink['position'] | null = null
   const key = {}
   return EditorView.updateListener.of(({ view, docChanged, changes, state, transactions }) => {
     for (const effect of transactions.flatMap(({ effects }) => effects)) {
       if (!effect.is(dismissNoteLink)) continue
-      dismissedPosition = effect.value
+      dismissedFrom = effect.value
       isOpen = false
       position = null
     }
     if (!docChanged) return
-    if (dismissedPosition !== -1) dismissedPosition = changes.mapPos(dismissedPosition, 1)
+    if (dismissedFrom !== -1) dismissedFrom = changes.mapPos(dismissedFrom, 1)
     const { head } = state.selection.main
     const query = findQueryAtCaret(state)
-    if (!query) dismissedPosition = -1
+    if (!query) dismissedFrom = -1
     // Undo and other changes without typing don't open the picker.
     else if (!isOpen && !transactions.some((one) => one.isUserEvent('input') || one.isUserEvent('delete'))) {
-      dismissedPosition = query.from
+      dismissedFrom = query.from
     }
     // While it is open, one of its fields may have the focus, and others may change the text.
-    const isActive = query && query.from !== dismissedPosition && (isOpen || view.hasFocus) && !isInCode(state, head)
+    const isActive = query && query.from !== dismissedFrom && (isOpen || view.hasFocus) && !isInCode(state, head)
     if (!isActive && !isOpen) return
     isOpen = !!isActive
     if (!isActive) {

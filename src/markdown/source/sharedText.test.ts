@@ -25,7 +25,7 @@ function join(stored: string, typed: string, incoming: string): TextSource {
   const base = { parent: document.body, editable: true, isDark: false, placeholder: '', extensions: [] }
   view = createMarkdownView({ ...base, source: createLocalTextSource(typed) })
   const text = { text: textOf(mine), awareness: new Awareness(mine) }
-  const source = bindSharedText(view, { ...text, whenSafe: async () => true, editorClosed() {} }, stored)
+  const source = bindSharedText(view, { ...text, whenStored: async () => true, onEditorClosed() {} }, stored)
   setTextSource(view, source)
   return source
 }

@@ -54,7 +54,7 @@ export function noteText(note: Note): string {
 }
 
 /** Synchronizes the text of an editor with the stored note. */
-export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
+export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'isSavingText'>> {
   private readonly saveScheduler: SaveScheduler<ReturnType<SourceSessionHost['onUpdate']>>
   private settleTimer: ReturnType<typeof setTimeout> | undefined
   private readonly emittedTexts = createEmittedTexts()
@@ -94,7 +94,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     clearTimeout(this.settleTimer)
     this.analyzer.close?.()
     this.isOpen = false
-    this.shared?.editorClosed()
+    this.shared?.onEditorClosed()
   }
 
   // ---- from the editor to the note ----
@@ -136,7 +136,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     if (!this.shared) return (await this.saveScheduler.saveNow()) !== false
     this.saveScheduler.cancel()
     this.saveTitle()
-    return this.shared.whenSafe()
+    return this.shared.whenStored()
   }
 
   private emitText(): ReturnType<SourceSessionHost['onUpdate']> {
@@ -172,8 +172,8 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     if (!this.isOpen || this.view.composing || this.host.isIdle?.() === false) return false
     this.saveScheduler.cancel()
     this.shared = shared
-    const before = this.host.getSharedHistory?.()
-    this.switchSource(bindSharedText(this.view, shared, this.base, this.emittedTexts.getLast(), before))
+    const previousHistory = this.host.getSharedHistory?.()
+    this.switchSource(bindSharedText(this.view, shared, this.base, this.emittedTexts.getLast(), previousHistory))
     this.analyzer.analyze(this.text)
     this.host.onShared?.(true)
     return true
@@ -196,7 +196,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   // ---- from the note to the editor ----
 
   noteChanged(note: Note): void {
-    this.title.noteChanged(note.title)
+    this.title.applyNoteTitle(note.title)
     if (this.shared) return
     const content = noteText(note)
     // Also records the confirmation of the current text, to recognize it if it is restored later.

@@ -11,9 +11,9 @@ export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: C
   const { t } = useTranslation()
   const svgRef = useRef<SVGSVGElement>(null)
   const { minX, minY, width, height } = layout.bounds
-  const visibleArea = useCanvasView(view, (now) => {
-    const { x, y, zoom } = now.get()
-    const size = now.size()
+  const visibleArea = useCanvasView(view, (currentView) => {
+    const { x, y, zoom } = currentView.get()
+    const size = currentView.size()
     return [-x / zoom, -y / zoom, size.width / zoom, size.height / zoom].join(' ')
   })
   const [x = 0, y = 0, w = 0, h = 0] = visibleArea.split(' ').map(Number)

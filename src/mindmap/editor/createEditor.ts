@@ -3,7 +3,7 @@ import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
 import { createObservableValue } from '@/lib/observableValue'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { documentNamed, type MindMapDocument, parseMindMapData } from '../document'
+import { createDocument, type MindMapDocument, parseMindMapData } from '../document'
 import { mergeMindMaps } from '../mergeMindMaps'
 import { commitNodeEdit } from './operations'
 import {
@@ -27,10 +27,10 @@ export const mayWriteIn = ({ permission }: Pick<MindMap, 'permission'>) =>
 /** The editor of an open map. It applies operations to its state and passes changes to `save`. */
 export function createMindMapEditor(map: MindMap, save: Save) {
   const stored = parseMindMapData(map.data)
-  const state = createObservableValue(createEditorState(stored ?? documentNamed(map.title)))
+  const state = createObservableValue(createEditorState(stored ?? createDocument(map.title)))
   /** Unreadable data is only replaced after the user has confirmed it. */
   let isUnreadable = stored === null && !!map.data
-  let pendingEdit: { id: string; text: string; isSaved: boolean } | null = null
+  let pendingEdit: { id: string; text: string; isChanged: boolean } | null = null
   const canWrite = mayWriteIn(map)
 
   function run(operation: Operation): void {
@@ -75,14 +75,14 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   /** Applies the text of the node being edited. */
   function commit(): void {
     if (!pendingEdit) return
-    const { id, isSaved } = pendingEdit
+    const { id, isChanged } = pendingEdit
     const before = state.get().document
     // Others may have renamed the node while its field was open but unchanged.
-    const text = isSaved ? pendingEdit.text : (findNodeById(before.root, id)?.text ?? pendingEdit.text)
+    const text = isChanged ? pendingEdit.text : (findNodeById(before.root, id)?.text ?? pendingEdit.text)
     pendingEdit = null
     run(commitNodeEdit(id, text, t('mindMap.newNode')))
     // The text was changed and changed back, but the intermediate text was already sent.
-    if (isSaved && state.get().document === before) save(before, id === before.root.id ? before.root.text : undefined)
+    if (isChanged && state.get().document === before) save(before, id === before.root.id ? before.root.text : undefined)
   }
 
   return {
@@ -95,7 +95,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     /** Typed text isn't part of the state, so that typing only renders its field. */
     changeText(id: string, text: string) {
       const isOpening = pendingEdit?.id !== id
-      pendingEdit = { id, text, isSaved: !isOpening }
+      pendingEdit = { id, text, isChanged: !isOpening }
       if (isOpening || !canWrite || isUnreadable || !text.trim()) return
       // Saves while typing, because the browser may be closed at any time.
       const { document } = state.get()

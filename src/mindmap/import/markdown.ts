@@ -19,7 +19,7 @@ const firstListLevel = 9
 export function parseMarkdownMindmap(text: string): ImportedOutline {
   const nodeFactory = createNodeFactory(maxNodes)
   let root: ImportedNode | undefined
-  let openBranch: { node: ImportedNode; level: number }[] = []
+  let ancestors: { node: ImportedNode; level: number }[] = []
   let quoteTarget: ImportedNode | undefined
   let omittedLines = 0
   let textBeforeRoot: string[] = []
@@ -32,7 +32,7 @@ export function parseMarkdownMindmap(text: string): ImportedOutline {
       continue
     }
     const lineText = (quote ?? line).trim()
-    const parent = openBranch.at(-1)?.node
+    const parent = ancestors.at(-1)?.node
     if (entry ? !entry.text : !lineText) continue
     if (!entry && !parent) {
       textBeforeRoot.push(lineText)
@@ -49,19 +49,19 @@ export function parseMarkdownMindmap(text: string): ImportedOutline {
     }
     if (!root && entry.level >= firstListLevel && textBeforeRoot[0]) {
       root = nodeFactory.createNode(textBeforeRoot[0])
-      openBranch = [{ node: root, level: firstListLevel - 1 }]
+      ancestors = [{ node: root, level: firstListLevel - 1 }]
       textBeforeRoot = textBeforeRoot.slice(1)
     }
     const node = nodeFactory.createNode(entry.text)
     if (root) {
-      openBranch = openBranch.filter(({ level }) => level < entry.level)
-      ;(openBranch.at(-1)?.node ?? root).children.push(node)
+      ancestors = ancestors.filter(({ level }) => level < entry.level)
+      ;(ancestors.at(-1)?.node ?? root).children.push(node)
     }
     root ??= node
     root.children.unshift(...textBeforeRoot.map((text) => nodeFactory.createNode(text)))
     textBeforeRoot = []
     quoteTarget = node
-    openBranch.push({ node, level: entry.level })
+    ancestors.push({ node, level: entry.level })
   }
   if (!root) throw new Error(t('mindMap.notMarkdown'))
   return { document: { root }, omittedLines }

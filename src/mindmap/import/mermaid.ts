@@ -18,15 +18,15 @@ export function parseMermaidMindmap(text: string): MindMapDocument {
   const nodeFactory = createNodeFactory()
   const rootText = parseNodeText(rootLine.trim())
   const root = nodeFactory.createNode(rootText || t('mindMap.centralTopic'))
-  const openBranch: { node: ImportedNode; indent: number }[] = [{ node: root, indent: -1 }]
+  const ancestors: { node: ImportedNode; indent: number }[] = [{ node: root, indent: -1 }]
   for (const line of childLines) {
     const indent = line.length - line.trimStart().length
     const name = parseNodeText(line.trim())
     if (!name) continue
-    while (openBranch.length > 1 && (openBranch.at(-1)?.indent ?? 0) >= indent) openBranch.pop()
+    while (ancestors.length > 1 && (ancestors.at(-1)?.indent ?? 0) >= indent) ancestors.pop()
     const node = nodeFactory.createNode(name)
-    openBranch.at(-1)?.node.children.push(node)
-    openBranch.push({ node, indent })
+    ancestors.at(-1)?.node.children.push(node)
+    ancestors.push({ node, indent })
   }
   return { root }
 }

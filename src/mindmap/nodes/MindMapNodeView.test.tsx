@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import type { TFunction } from 'i18next'
 import { afterEach, expect, it, vi } from 'vitest'
-import { documentNamed } from '../document'
+import { createDocument } from '../document'
 import { computeMindMapLayout, mindMapNodeSize } from '../layout/layout'
 import { MindMapNodeView, type NodeActions } from './MindMapNodeView'
 
@@ -11,7 +11,7 @@ it.each([
   ['to the right', false, 0],
   ['away from its parent', true, -180],
 ])('a node grows %s with what is typed, as wide as it will be, and no other one moves', (_, isLeftOfParent, left) => {
-  const [node] = computeMindMapLayout(documentNamed('Hi'), null, 'right').nodes
+  const [node] = computeMindMapLayout(createDocument('Hi'), null, 'right').nodes
   if (!node) throw new Error('no node')
   const actions = { changeText: vi.fn(), bringInSight: vi.fn(), commit: vi.fn() }
   const flags = {

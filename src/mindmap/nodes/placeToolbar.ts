@@ -59,9 +59,9 @@ export function placeToolbar(
   tryRow(preferred.y)
   // Above the node, then at increasing distances.
   tryRow(Math.round(node.y - gap - bar.height))
-  for (let away = rowStep; away < canvas.height && 1.5 * away < best.distance; away += rowStep) {
-    tryRow(preferred.y + away)
-    tryRow(preferred.y - away)
+  for (let offset = rowStep; offset < canvas.height && 1.5 * offset < best.distance; offset += rowStep) {
+    tryRow(preferred.y + offset)
+    tryRow(preferred.y - offset)
   }
   return best.distance === Number.POSITIVE_INFINITY ? null : { x: best.x, y: best.y }
 }

@@ -1,10 +1,10 @@
 import { api } from '@/api'
 import type { Note, NoteTag } from '@/api/records'
-import { getTagsFor } from '@/api/routes/tags'
+import { getAvailableTags } from '@/api/routes/tags'
 
 /** Adds tags to a note by name, creates the missing ones, and returns all tags of the note. */
 export async function tagNote(note: Pick<Note, 'id'>, names: readonly string[]): Promise<NoteTag[]> {
-  const workspaceTags = await getTagsFor(note.id)
+  const workspaceTags = await getAvailableTags(note.id)
   const { tags: noteTags = [] } = await api.getNoteSlim(note.id)
   const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
   const tags = [...noteTags]

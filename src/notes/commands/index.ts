@@ -1,5 +1,5 @@
 import type { ContextMenuItem } from '@/ui/ContextMenu'
-import { setIcon } from '../icons/iconDialog'
+import { setIcon } from '../icons/setIcon'
 import type { CommandNote, NoteCommand } from './command'
 import type { NoteContext } from './context'
 import { convertFormat } from './convertFormat'

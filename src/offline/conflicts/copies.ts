@@ -32,7 +32,7 @@ interface UnmergedEdit {
 
 /** Empty if the note and the shared copy already contain all of the text. */
 interface CopyResult {
-  conflictCopy?: Note
+  copyNote?: Note
   copy?: ConflictCopy
 }
 
@@ -75,8 +75,8 @@ async function storeInCopyAt(location: CopyLocation, key: string, edit: Unmerged
   const created = await createCopy(location, id, edit)
   if (created) return created
   // Created by an earlier attempt that was interrupted afterwards.
-  const conflictCopy = await readNoteFromServer(id)
-  return { conflictCopy, copy: { id, made: [fingerprintsOf(conflictCopy)], kept: 0 } }
+  const copyNote = await readNoteFromServer(id)
+  return { copyNote, copy: { id, made: [fingerprintsOf(copyNote)], kept: 0 } }
 }
 
 function listSharedIds(key: string): string[] {
@@ -130,8 +130,8 @@ async function createCopy(
   keepSent(id, content)
   recordConflictCopy(item, { id, made })
   try {
-    const conflictCopy = await api.createNoteConfirmed({ ...copy, ...location, copyOf: item.noteId })
-    return { conflictCopy, copy: { id, made, kept: 0 } }
+    const copyNote = await api.createNoteConfirmed({ ...copy, ...location, copyOf: item.noteId })
+    return { copyNote, copy: { id, made, kept: 0 } }
   } catch (error) {
     // Browsers repeat a request when the connection breaks: the existing note may be this very copy.
     if (codeOf(error) === 'NOTE_ID_CONFLICT') return extendOwnCopy({ id, made }, { item, note, local })
@@ -189,14 +189,14 @@ async function extendCopy(copyNote: Note, edit: UnmergedEdit, ownVersion?: OwnVe
     if (title === null || !merged) return null
     const fingerprints = fingerprintsOf({ title, content: next.content })
     const copy = { id, made: [fingerprints], kept: previous.blocksBefore }
-    if (merged.content === stored.content) return ownVersion || item.copy ? { conflictCopy: stored, copy } : {}
+    if (merged.content === stored.content) return ownVersion || item.copy ? { copyNote: stored, copy } : {}
     for (const text of [stored, next]) keepSent(id, text.content)
     recordConflictCopy(item, { ...copy, made: [...previous.sentFingerprints, fingerprints] })
     const { content, contentText } = merged
     traceStep(id, 'copy.grows', { own: local, joined: merged, copy: stored })
     try {
       const change = { title, content, contentText, contentFormat, version }
-      return { conflictCopy: await api.updateNoteConfirmed(id, change), copy }
+      return { copyNote: await api.updateNoteConfirmed(id, change), copy }
     } catch (error) {
       const status = statusOf(error) ?? 0
       if (isNoteInaccessible(error) || status === 413) return null

@@ -19,7 +19,7 @@ import { withQueueLock } from '../queue/replay'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
 import { isContinuationOf, type LocalText, recordConflictCopy, storeInCopy } from './copies'
-import { copyNotices, messageFor } from './copyNotices'
+import { copyNotices, messageKeyFor } from './copyNotices'
 import { removeConflictRecord } from './records'
 import { sendNonConflictingText } from './sendNonConflictingText'
 
@@ -74,10 +74,10 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
     return null
   })
   const resolvedLocal = resolveLocalConflictContent(item, server)
-  const { note, conflictCopy, copy } = await storeBothVersions(item, server, resolvedLocal)
-  if (conflictCopy) {
-    const message = messageFor(note, conflictCopy)
-    copyNotices.save(conflictCopy.id, { noteId: item.noteId, title: resolvedLocal.title, message, page: item.page })
+  const { note, copyNote, copy } = await storeBothVersions(item, server, resolvedLocal)
+  if (copyNote) {
+    const message = messageKeyFor(note, copyNote)
+    copyNotices.save(copyNote.id, { noteId: item.noteId, title: resolvedLocal.title, message, page: item.page })
   }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
@@ -94,11 +94,11 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
 
 async function storeBothVersions(item: OfflineQueueItem, server: Note | null, local: LocalText) {
   if (server && isSameNote(local, server)) {
-    traceStep(item.noteId, 'conflict.same', { own: local, server: server })
+    traceStep(item.noteId, 'conflict.same', { own: local, server })
     return { note: server }
   }
   const hasNoNewText = await isWithoutNewText(item, server, local)
-  traceStep(item.noteId, hasNoNewText ? 'conflict.saysNothingNew' : 'conflict.copied', { own: local, server: server })
+  traceStep(item.noteId, hasNoNewText ? 'conflict.saysNothingNew' : 'conflict.copied', { own: local, server })
   const copyResult = hasNoNewText ? {} : await storeInCopy({ item, note: server, local })
   const note = server && (await sendNonConflictingText(server, local, item))
   // Text added to an existing copy is limited to what the note lacks.

@@ -130,7 +130,7 @@ export async function recoverFromDisk(): Promise<void> {
     }, startTimeout)
   })
   const recovery = readNewer().then(async ({ newer, isDatabaseOutdated }) => {
-    const isUntouched = ([key]: Copy) => !initialTexts || (initialTexts.get(key) ?? null) === localStorage.getItem(key)
+    const isUntouched = ([key]: Entry) => !initialTexts || (initialTexts.get(key) ?? null) === localStorage.getItem(key)
     restoreTexts(newer.filter(isUntouched))
     // Only from here on does a missing key mean that it was removed.
     onPageClosed(() => setTimeout(() => void tryCopyMissing(), closingDelay))
@@ -166,10 +166,10 @@ async function copyMissing(): Promise<void> {
   }
 }
 
-type Copy = [key: string, text: string | undefined, time: number]
+type Entry = [key: string, text: string | undefined, time: number]
 
 interface Recovery {
-  newer: Copy[]
+  newer: Entry[]
   /** Determined before this page writes anything: its own writes would hide that an earlier one is missing. */
   isDatabaseOutdated: boolean
 }
@@ -187,12 +187,12 @@ async function readNewer(): Promise<Recovery> {
   }
   for (const [key] of copies.filter(isExpiredRemoval)) void times.delete(key)
   const newer = copies.filter(([, time]) => time > localTime)
-  const read = await Promise.all(newer.map(async ([key, time]): Promise<Copy> => [key, await texts.get(key), time]))
+  const read = await Promise.all(newer.map(async ([key, time]): Promise<Entry> => [key, await texts.get(key), time]))
   await transaction.done
   return { newer: read, isDatabaseOutdated: copies.reduce((latest, [, time]) => Math.max(latest, time), 0) < localTime }
 }
 
-function restoreTexts(newer: readonly Copy[]): void {
+function restoreTexts(newer: readonly Entry[]): void {
   if (newer.length === 0) return
   // Removals first, to make room for the rest.
   for (const [key, text] of newer) if (text === undefined) localStorage.removeItem(key)

@@ -1,7 +1,7 @@
 import { deleteDB } from 'idb'
 import { getAuthToken } from '@/api/session'
 import { listOrphanedDrafts } from '../drafts/drafts'
-import { notesWithUnsentChanges } from '../drafts/unsent'
+import { notesWithUnsentChanges } from '../drafts/unsentText'
 import { dropMergeBases } from '../mergeBase/mergeBases'
 import { dropUnneededFiles } from '../store/attachments'
 import { documentDbPrefix, localDbName, openLocalDb, runWithFallback } from '../store/db'

@@ -99,14 +99,14 @@ export function listSignedOutAccounts(): SignedOutAccount[] {
   } catch {
     // No account has signed out.
   }
-  return unstoredAccount ? [...stored.filter(isOther(unstoredAccount)), unstoredAccount] : stored
+  return unstoredAccount ? [...stored.filter(isOtherThan(unstoredAccount)), unstoredAccount] : stored
 }
 
-const isOther = (account: Account) => (other: Account) => scopeOf(other) !== scopeOf(account)
+const isOtherThan = (account: Account) => (other: Account) => scopeOf(other) !== scopeOf(account)
 
 /** Marks the account's local data for deletion, at the next start at the latest. Works even if storage is full. */
 export function markAccountSignedOut(account: SignedOutAccount): void {
-  const json = JSON.stringify([...listSignedOutAccounts().filter(isOther(account)), account])
+  const json = JSON.stringify([...listSignedOutAccounts().filter(isOtherThan(account)), account])
   try {
     localStorage.setItem(signedOutAccountsKey, json)
   } catch {
@@ -116,8 +116,8 @@ export function markAccountSignedOut(account: SignedOutAccount): void {
 }
 
 export function unmarkAccountSignedOut(account: Account): void {
-  if (unstoredAccount && !isOther(account)(unstoredAccount)) unstoredAccount = null
-  const others = listSignedOutAccounts().filter(isOther(account))
+  if (unstoredAccount && !isOtherThan(account)(unstoredAccount)) unstoredAccount = null
+  const others = listSignedOutAccounts().filter(isOtherThan(account))
   if (others.length > 0) localStorage.setItem(signedOutAccountsKey, JSON.stringify(others))
   else localStorage.removeItem(signedOutAccountsKey)
 }

@@ -22,7 +22,7 @@ export interface UnsentRecord<T> {
 
 export interface UnsentStore<T> {
   /** Stores this window's record of the item. Returns `false` if storage is full; the previous record is kept then. */
-  save(id: string, draft: T): boolean
+  save(id: string, content: T): boolean
   /** This window's record of the item. */
   read(id: string): T | null
   /** The records of all windows, oldest first. */
@@ -111,7 +111,7 @@ export function openUnsentStore<T>(name: string, scope: () => string = getOfflin
       remove(id, record?.page ?? pageId)
       if (list(id).length === 0) void dropUnsentFiles(itemPrefix(id))
     },
-    saveFile: (id, file, blob) => keepUnsentFile(itemPrefix(id) + file, blob),
-    readFile: (id, file) => readUnsentFile(itemPrefix(id) + file),
+    saveFile: (id, fileName, blob) => keepUnsentFile(itemPrefix(id) + fileName, blob),
+    readFile: (id, fileName) => readUnsentFile(itemPrefix(id) + fileName),
   }
 }

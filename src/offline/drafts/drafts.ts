@@ -32,7 +32,7 @@ import {
 import type { Ancestry, NotePayload } from '../mergeBase/ancestryRecords'
 import { flushMergeBase, keepMergeBaseSoon, rememberDraftMergeBase } from '../mergeBase/mergeBases'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
-import { checkDraftDelivered, isLaterState } from '../rules'
+import { checkDraftDelivered, isOwnVersion } from '../rules'
 import { traceStep } from '../trace'
 
 /* Keeps each page's latest text of a note until the server has confirmed it. A slot is the end of a storage key. */
@@ -216,7 +216,7 @@ export function saveDraft(text: NoteDraft): boolean {
   }
   // No conflict: versions created by this text's own saves, or that appeared while only a title was typed.
   const isExpectedVersion =
-    !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || isLaterState(own.draft, ancestry?.base))
+    !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || isOwnVersion(own.draft, ancestry?.base))
   const merged = mergeDraftWithPrevious(draft, isExpectedVersion ? undefined : own?.draft)
   if (own && isSameText(own.draft, merged) && own.draft.baseVersion === merged.baseVersion) {
     const states = ['conflicted', 'serverVersion', 'isTitleAlone'] as const

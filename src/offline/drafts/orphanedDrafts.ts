@@ -82,7 +82,7 @@ export async function queueOrphanedDraftsOf(copy: Note): Promise<void> {
   for (const draft of listUnqueued()) {
     if (draft.noteId !== copy.id || !(await canApplyTo(copy, draft))) continue
     // Another window may have queued it in the meantime.
-    const isStillUnqueued = listUnqueued().some((left) => isSameDraft(left, draft))
+    const isStillUnqueued = listUnqueued().some((other) => isSameDraft(other, draft))
     if (isStillUnqueued && continuesQueuedText(draft)) queueText(draft, draftTextFor(draft, copy), copy.contentFormat)
   }
 }
@@ -119,7 +119,7 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   const { kind } = server ? await rebaseOrMerge(text, ancestry, server, { isUnattended: true }) : { kind: 'conflict' }
   if (kind === 'delivered') forceClearDraft(noteId, page)
   // The user may have opened the note in the meantime.
-  const isStillUnqueued = listOrphanedDrafts().some((left) => isSameDraft(left, draft))
+  const isStillUnqueued = listOrphanedDrafts().some((other) => isSameDraft(other, draft))
   const canAskUser = server && isWritableNote(server) && !server.isLocked && !server.isTrashed
   const canBeQueued = kind === 'send' || (kind === 'conflict' && !canAskUser)
   return canBeQueued && isStillUnqueued && queueText(draft, text, server?.contentFormat)

@@ -107,13 +107,13 @@ function mergeSentTitle(
       .flat()
       .filter((word) => containsWords(own, word)),
   )
-  const withoutOthers = (text: string) => [...otherWindowsWords].reduce(removeWords, text)
+  const withoutOtherWindows = (text: string) => [...otherWindowsWords].reduce(removeWords, text)
   const fingerprint = contentFingerprint(own)
   const index = passed.findLastIndex(({ title }) => title === fingerprint)
   const earlier = passed.slice(0, index === -1 ? passed.length : index).flatMap(({ titleText }) => titleText ?? [])
   const isTyped = (word: string) => isTypedHere(noteId, word)
-  const sent = [...earlier, own].map(withoutOthers)
-  return mergeTexts(base, withoutOthers(own), others, { sent, isTyped })
+  const sent = [...earlier, own].map(withoutOtherWindows)
+  return mergeTexts(base, withoutOtherWindows(own), others, { sent, isTyped })
 }
 
 /** Like `mergeNoteTitle`, for a note that may be older than the title's merge base, such as a local copy. */
@@ -173,8 +173,8 @@ export function rememberSentText(noteId: string, version: number, text: { title?
 export function ancestryOfText(noteId: string, version: number | undefined, text: object): Ancestry | undefined {
   const ancestry = ancestryOf(noteId, version)
   const entry = fingerprintsOf(text)
-  const at = ancestry?.passed.findLastIndex((other) => hasSameFingerprints(other, entry)) ?? -1
-  return ancestry && at >= 0 ? { ...ancestry, passed: ancestry.passed.slice(0, at + 1) } : ancestry
+  const index = ancestry?.passed.findLastIndex((other) => hasSameFingerprints(other, entry)) ?? -1
+  return ancestry && index >= 0 ? { ...ancestry, passed: ancestry.passed.slice(0, index + 1) } : ancestry
 }
 
 /** Records the ancestry of another page's text that this page continues. */

@@ -34,7 +34,7 @@ const baseWriteDelay = 3000 // ms
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 /** Texts by note and fingerprint, most recently used last. */
 const textsByNote = new Map<string, Map<string, string>>()
-const serverTexts = new Map<string, Map<number, string>>()
+const serverFingerprints = new Map<string, Map<number, string>>()
 /** Merge bases that are about to be written to the database, by note. */
 const pendingBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
 /** The texts that this page's own texts are based on, by note and fingerprint, most recent last. */
@@ -55,9 +55,9 @@ export function rememberServerVersion({ id, version, content }: Pick<Note, 'id' 
   rememberText(id, content)
   const fingerprint = contentFingerprint(content)
   if (!fingerprint) return
-  const versions = serverTexts.get(id) ?? new Map<number, string>()
+  const versions = serverFingerprints.get(id) ?? new Map<number, string>()
   moveToEnd(versions, version, fingerprint, maxTexts)
-  moveToEnd(serverTexts, id, versions, maxNotes)
+  moveToEnd(serverFingerprints, id, versions, maxNotes)
 }
 
 /** Call before the local copy is replaced: it may be the merge base of unsent text that a closed page hasn't stored. */
@@ -164,8 +164,8 @@ type EntryKind = 'base' | 'sent' | 'under' | 'arrived' // 'under': text by other
 const slotOf = (kind: EntryKind, noteId: string) => `${noteId}:${pageId}:${kind}`
 
 function hasEntry(kind: EntryKind, noteId: string, fingerprint: string): boolean {
-  const known = storedEntries.get(slotOf(kind, noteId))?.slice(-maxEntries)
-  return !!known?.some((text) => text.fingerprint === fingerprint && text.isStored)
+  const entries = storedEntries.get(slotOf(kind, noteId))?.slice(-maxEntries)
+  return !!entries?.some((text) => text.fingerprint === fingerprint && text.isStored)
 }
 
 function keepText(
@@ -303,9 +303,9 @@ function readMergeBasesOfDrafts(noteId: string): string[] {
 
 /** The server's texts before this one, oldest first. */
 function listEarlier(noteId: string, fingerprint: string | undefined): string[] {
-  const versions = [...(serverTexts.get(noteId) ?? [])].sort(([one], [other]) => one - other)
-  const index = versions.findLastIndex(([, text]) => text === fingerprint)
-  return versions.slice(0, Math.max(index, 0)).flatMap(([, text]) => textsByNote.get(noteId)?.get(text) ?? [])
+  const versions = [...(serverFingerprints.get(noteId) ?? [])].sort(([one], [other]) => one - other)
+  const index = versions.findLastIndex(([, hash]) => hash === fingerprint)
+  return versions.slice(0, Math.max(index, 0)).flatMap(([, hash]) => textsByNote.get(noteId)?.get(hash) ?? [])
 }
 
 async function readStoredTexts(noteId: string): Promise<StoredText[]> {

@@ -11,8 +11,8 @@ const wordsKey = 'sorna-title-words'
 const maxWords = 300
 
 export function keepTypedWords(noteId: string, base: string, title: string): void {
-  const known = splitWords(base)
-  const typed = splitWords(title).filter((word) => !known.includes(word))
+  const baseWords = splitWords(base)
+  const typed = splitWords(title).filter((word) => !baseWords.includes(word))
   if (typed.length === 0) return
   const fingerprints = new Set([...readFingerprints(), ...typed.map((word) => fingerprintOf(noteId, word))])
   writeLocalStorage(wordsKey, JSON.stringify([...fingerprints].slice(-maxWords)))

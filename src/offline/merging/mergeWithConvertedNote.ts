@@ -109,10 +109,10 @@ function findTypedChanges(base: string, text: string): TextChange[] {
   })
 }
 
-function missingWords(text: string, content: string): string[] {
+function missingWords(text: string, expected: string): string[] {
   const count = new Map<string, number>()
   for (const word of wordsOf(text)) count.set(word, (count.get(word) ?? 0) + 1)
-  return wordsOf(content).filter((word) => {
+  return wordsOf(expected).filter((word) => {
     const remaining = count.get(word) ?? 0
     count.set(word, remaining - 1)
     return remaining <= 0
@@ -131,15 +131,15 @@ function changeNodes(
   after: RichTextNode[] = [],
 ): RichTextNode[] {
   if (stored.length !== before.length) return after
-  const textsOf = (nodes: readonly RichTextNode[]) => nodes.map((node) => JSON.stringify(node))
+  const toJson = (nodes: readonly RichTextNode[]) => nodes.map((node) => JSON.stringify(node))
   const nodes: RichTextNode[] = []
   let position = 0
   let replaced: number[] = []
-  for (const { value, added, removed } of diffArrays(textsOf(before), textsOf(after))) {
+  for (const { value, added, removed } of diffArrays(toJson(before), toJson(after))) {
     if (removed) replaced = value.map(() => position++)
     else if (added) {
-      for (const [index, text] of value.entries()) {
-        const node = JSON.parse(text) as RichTextNode
+      for (const [index, json] of value.entries()) {
+        const node = JSON.parse(json) as RichTextNode
         const counterpart = replaced[index]
         nodes.push(counterpart === undefined ? node : changeNode(stored[counterpart], before[counterpart], node))
       }

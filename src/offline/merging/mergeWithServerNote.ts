@@ -47,27 +47,27 @@ export function mergeWithServerNote(
   const readAll = (texts: readonly string[]) => texts.flatMap((text) => documentOf(text) ?? [])
   const [past, newer] = [readAll(sent.slice(0, end)), readAll(sent.slice(end))]
   const received = past.findLast((text) => hasArrived(baseDocument, text, stored))
-  const old =
+  const mergeBase =
     (received && withNewerLines(received, baseDocument, own)) ??
     withoutRestoredBlocks(baseDocument, own, stored, () =>
       typedTexts
         .filter(({ content }) => sent.includes(content))
         .map((text) => [text.base, text.content].map(documentOf)),
     )
-  const isTyped = typedLineCheck(typedTexts, documentOf)
+  const isTyped = createTypedLineCheck(typedTexts, documentOf)
   const readEarlier = () => readAll(earlier)
   const mergeWith = (text: RichTextDocument, canOmitConflicts = false) => {
-    const other = restoreLineIds(stored, [old, text, ...past, ...newer])
+    const other = restoreLineIds(stored, [mergeBase, text, ...past, ...newer])
     const lines = readLines(other)
     const isOwn: IsTyped = (id, line) => isEquivalent(line, lines.get(id)) && isTyped(id, line)
-    const known = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
-    const sent = skipsUnchanged ? known.map((earlier) => changedLines(earlier, old, text)) : known
-    const mergeVersions: MergeVersions = (mine, theirs) => mergeRichText(old, mine, theirs, sent, readEarlier)
-    const doc = mergeWithOwnWindows(mergeVersions, [old, text, other], isTyped, canOmitConflicts)
+    const ownLines = [...earlierLines(text, past, isOwn), ...earlierLines(text, newer)]
+    const sent = skipsUnchanged ? ownLines.map((earlier) => changedLines(earlier, mergeBase, text)) : ownLines
+    const mergeVersions: MergeVersions = (mine, theirs) => mergeRichText(mergeBase, mine, theirs, sent, readEarlier)
+    const doc = mergeWithOwnWindows(mergeVersions, [mergeBase, text, other], isTyped, canOmitConflicts)
     return doc && { doc, isDelivered: isEquivalent(doc, other) }
   }
   // Others may have added text to a paragraph that this user has cut and pasted: retry with its former id.
-  const known = () => restoreLineIds(own, [old])
+  const known = () => restoreLineIds(own, [mergeBase])
   const merged = mergeWith(own) ?? mergeWith(known()) ?? (canOmitConflicts ? mergeWith(known(), true) : null)
   if (!merged) return null
   const { doc, isDelivered } = merged
@@ -145,14 +145,14 @@ function withoutRestoredBlocks(
   base: RichTextDocument,
   own: RichTextDocument,
   other: RichTextDocument,
-  readSteps: () => (RichTextDocument | null)[][],
+  readTypedTexts: () => (RichTextDocument | null)[][],
 ): RichTextDocument {
   const [before, mine, theirs] = [base, own, other].map(readNodes) as [Lines, Lines, Lines]
   const missing = new Set([...before.keys()].filter((id) => mine.has(id) && !theirs.has(id)))
   if (missing.size === 0) return base
-  const removedIds = readSteps().flatMap(([under, text]) => {
+  const removedIds = readTypedTexts().flatMap(([earlier, text]) => {
     const remaining = text && readNodes(text)
-    return under && remaining ? [...readNodes(under).keys()].filter((id) => !remaining.has(id)) : []
+    return earlier && remaining ? [...readNodes(earlier).keys()].filter((id) => !remaining.has(id)) : []
   })
   const restoredIds = new Set(removedIds.filter((id) => missing.has(id)))
   function removeRestored<T extends RichTextNode>(node: T): T {
@@ -209,7 +209,10 @@ function changedLines(
 }
 
 /** Returns a function that checks whether a line was typed on this device in exactly this form. */
-function typedLineCheck(written: readonly TypedText[], documentOf: (text: string) => RichTextDocument | null): IsTyped {
+function createTypedLineCheck(
+  written: readonly TypedText[],
+  documentOf: (text: string) => RichTextDocument | null,
+): IsTyped {
   let typed: ReadonlyMap<string, RichTextNode[]> | undefined
   return (id, line) => {
     typed ??= typedLines(written, documentOf)
@@ -313,7 +316,7 @@ function restoreLineIds(document: RichTextDocument, known: readonly RichTextDocu
   const missing = new Map<string, [id: string, line: RichTextNode][]>()
   const knownIds = new Set<string>()
 
-  function textOf(node: RichTextNode): string {
+  function contentKeyOf(node: RichTextNode): string {
     return JSON.stringify(toCanonicalForm(node), (name, value) => {
       if (name === 'blockId') return undefined
       return name === 'text' ? String(value).replace(/\s+/g, ' ').trim() : value
@@ -323,7 +326,7 @@ function restoreLineIds(document: RichTextDocument, known: readonly RichTextDocu
   for (const [id, line] of known.flatMap((text) => [...readLines(text)])) {
     knownIds.add(id)
     if (present.has(id)) continue
-    const text = textOf(line)
+    const text = contentKeyOf(line)
     missing.set(text, [...(missing.get(text) ?? []), [id, line]])
   }
   if (missing.size === 0) return document
@@ -332,7 +335,7 @@ function restoreLineIds(document: RichTextDocument, known: readonly RichTextDocu
   function restoreId(node: RichTextNode): RichTextNode {
     if (!isLine(node)) return node.content ? { ...node, content: node.content.map(restoreId) } : node
     if (knownIds.has(String(node.attrs?.blockId))) return node
-    const [id, line] = missing.get(textOf(node))?.find(([id]) => !usedIds.has(id)) ?? []
+    const [id, line] = missing.get(contentKeyOf(node))?.find(([id]) => !usedIds.has(id)) ?? []
     if (id === undefined || !line) return node
     usedIds.add(id)
     return line

@@ -60,16 +60,16 @@ export function addWrite(
     return [...others, item]
   }
 
-  function replaceHost(merged: OfflineQueueItem): OfflineQueueItem[] {
+  function replaceQueued(merged: OfflineQueueItem): OfflineQueueItem[] {
     return queue.map((other) => (other === queuedItem ? merged : other))
   }
 
   if (rule === 'joinsCreate') {
     const body = pickFields(item.body, (name) => name !== 'version')
-    return replaceHost(mergeInto(queuedItem, item, body))
+    return replaceQueued(mergeInto(queuedItem, item, body))
   }
   if (rule === 'heldInConflict') {
-    const withConflict = replaceHost(extendConflict(queuedItem, item.body ?? {}))
+    const withConflict = replaceQueued(extendConflict(queuedItem, item.body ?? {}))
     const metadata = pickFields(item.body, isMetadata)
     return Object.keys(metadata).length > 0 ? addWrite(withConflict, { ...item, body: metadata }) : withConflict
   }
@@ -83,7 +83,7 @@ export function addWrite(
     const versions = [versionOf(queuedItem.body), versionOf(item.body)].filter((version) => version !== undefined)
     if (versions.length > 0) body.version = Math.max(...versions)
   }
-  return replaceHost({ ...mergeInto(queuedItem, item, body), url: item.url, method: item.method })
+  return replaceQueued({ ...mergeInto(queuedItem, item, body), url: item.url, method: item.method })
 }
 
 function pickFields(body: Body | null, matches: (name: string) => boolean): Body {
@@ -96,24 +96,24 @@ export function detach(item: OfflineQueueItem): OfflineQueueItem {
   return hasContentFields(item.body) ? { ...item, page: detachedPage } : item
 }
 
-function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {
-  const isNewer = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0)
-  const hasNewerBase = host.type === 'updateNote' && (isNewer || hasNewerMergeBase(host.ancestry, item.ancestry))
-  const ancestry = mergeAncestry(extendAncestry(host.ancestry, host.body ?? {}), item.ancestry, hasNewerBase)
+function mergeInto(queued: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {
+  const isNewer = (versionOf(item.body) ?? 0) > (versionOf(queued.body) ?? 0)
+  const hasNewerBase = queued.type === 'updateNote' && (isNewer || hasNewerMergeBase(queued.ancestry, item.ancestry))
+  const ancestry = mergeAncestry(extendAncestry(queued.ancestry, queued.body ?? {}), item.ancestry, hasNewerBase)
   // A queued title has no text. The shared document may have sent text since it was queued.
-  if (host.body?.content === undefined && ancestry.base && item.ancestry?.base) {
+  if (queued.body?.content === undefined && ancestry.base && item.ancestry?.base) {
     const { content, under } = item.ancestry.base
     ancestry.base = { ...ancestry.base, content, under }
   }
   return {
-    ...stripQueueFailureFields(host),
-    body: host.type === 'createNote' ? { ...host.body, ...body } : body,
+    ...stripQueueFailureFields(queued),
+    body: queued.type === 'createNote' ? { ...queued.body, ...body } : body,
     retryCount: 0,
     // Keep this code: notes are still disabled, and new text doesn't change that.
-    ...(isFeatureDisabledItem(host) && { errorCode: host.errorCode }),
+    ...(isFeatureDisabledItem(queued) && { errorCode: queued.errorCode }),
     // The time of the text: changing a flag must not make it look newer.
     ...(hasContentFields(item.body) && { writtenAt: item.writtenAt, ancestry }),
-    ...(host.type === 'createNote' && { merged: true }),
+    ...(queued.type === 'createNote' && { merged: true }),
   }
 }
 

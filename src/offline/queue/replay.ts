@@ -155,7 +155,7 @@ class Delivery {
       const sent =
         method === 'PUT' && hasContentFields(body as object | null) ? { ...(body as object), unlessLocked: true } : body
       const answer = await this.transport(url, method, sent, { idempotencyKey: item.id, item })
-      if (isNotAboutTheItem(answer)) {
+      if (isTemporaryRefusal(answer)) {
         traceAnswer(item, 'queue.postponed', method, answer)
         return 'later' as const
       }
@@ -316,7 +316,7 @@ class Delivery {
     const result = await rebaseOrMerge(update.body ?? {}, ancestry, server, { isUnattended: true })
     if (!this.isUnchanged(item)) return 'again'
     if (result.kind === 'delivered') return this.complete(item, server)
-    if (result.kind === 'send' && isConverted) return this.convert(update, result.payload, server)
+    if (result.kind === 'send' && isConverted) return this.queueConverted(update, result.payload, server)
     if (result.kind === 'send' && result.isMerged) return this.sendMerged(update, result.payload)
     if (result.kind === 'send') {
       this.changeItem(() => ({ ...update, body: { ...result.payload, version: server.version } }))
@@ -331,7 +331,7 @@ class Delivery {
     return 'failed'
   }
 
-  private convert(item: OfflineQueueItem, body: object, server: Note): Outcome | 'again' {
+  private queueConverted(item: OfflineQueueItem, body: object, server: Note): Outcome | 'again' {
     rememberText(server.id, server.content)
     const { passed } = extendAncestry(item.ancestry, item.body ?? {})
     const ancestry = { base: mergeBaseOf(server), passed }
@@ -366,7 +366,7 @@ function isBlocked(item: OfflineQueueItem): boolean | undefined {
 }
 
 /** Whether the session or a temporary problem is the reason for the refusal, not the write itself. */
-function isNotAboutTheItem(answer: TransportAnswer): boolean {
+function isTemporaryRefusal(answer: TransportAnswer): boolean {
   const { status } = answer
   if (status === 403) return isSessionOver({ status, code: fieldsOf(answer).code })
   return status < 500 && classifyFailure({ status }) === 'temporary'

@@ -41,7 +41,7 @@ const documentTimeout = 1500
 /** The notes last read here with unsent text of other windows, by note id. */
 const mergedNotes = new Map<string, MergedNote>()
 /** By note id: the note as it was last read, and the id of the queued text that this page continues. */
-const lastReads = new Map<string, { copy: Note; resumed: string | undefined }>()
+const lastReads = new Map<string, { copy: Note; resumedId: string | undefined }>()
 
 /** The note's unsent texts, in the order in which they are sent. */
 export function listWaitingTexts(noteId: string): OfflineQueueItem[] {
@@ -164,7 +164,7 @@ export function readAgainIfChanged(note: Note): Promise<Note> | null {
   const waiting = listWaitingTexts(note.id)
   const resumed = findTextToResume(waiting)
   const isUnchanged = lastRead
-    ? resumed?.id === lastRead.resumed
+    ? resumed?.id === lastRead.resumedId
     : waiting.every((item) => item === resumed) && !hasLeftQueue(note.id)
   if (isUnchanged) return null
   traceStep(note.id, 'open.again', { shown: note })
@@ -179,7 +179,7 @@ async function readNewest(copy: Note): Promise<Note> {
 /** Returns null if the only unsent text is the one that this page continues. */
 async function mergeUnsentTexts(copy: Note, waiting: readonly OfflineQueueItem[]): Promise<Note | null> {
   const resumed = findTextToResume(waiting)
-  if (waiting.length > 0) lastReads.set(copy.id, { copy, resumed: resumed?.id })
+  if (waiting.length > 0) lastReads.set(copy.id, { copy, resumedId: resumed?.id })
   else lastReads.delete(copy.id)
   if (!waiting.some((item) => item !== resumed)) return null
   const version = Math.max(copy.version, ...waiting.map(versionOf))

@@ -110,10 +110,10 @@ export async function rejectIfServerOffline<T>(response: Promise<T>): Promise<T>
 /** Resolves to true after `timeout` ms without a response, or once the server is considered offline. */
 function isResponseLate(response: Promise<unknown>, timeout?: number): Promise<boolean> {
   return new Promise((resolve) => {
-    function end(isResponseLate: boolean): void {
+    function end(isLate: boolean): void {
       clearTimeout(timer)
       stop()
-      resolve(isResponseLate)
+      resolve(isLate)
     }
     const timer = timeout === undefined ? undefined : setTimeout(end, timeout, true)
     const stop = isServerOffline.subscribe(() => isServerOffline.get() && end(true))

@@ -5,7 +5,7 @@ import { getTokenUserId } from '@/api/session'
 import { applyListing, getListedNotebooks, isTrashed, requestListing, toNoteListItem } from '@/api/spaceListing'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope } from '../device/scope'
-import { notesWithUnsentChanges } from '../drafts/unsent'
+import { notesWithUnsentChanges } from '../drafts/unsentText'
 import { getCurrentUserId, getLocalDb, isReady, type LocalSchema, setCurrentUser } from '../store/db'
 import { openListings, readListing, writeListing } from '../store/listings'
 import { mergeListItems } from '../store/notes'
@@ -256,11 +256,11 @@ async function updateFolders(
   before: readonly ListedPart[] | undefined,
 ): Promise<Promise<unknown>[]> {
   const listed = getListedNotebooks(listing.parts)
-  const cached = new Map(before && getListedNotebooks(before).map((folder) => [folder.id, JSON.stringify(folder)]))
-  const changed = listed.filter((folder) => cached.get(folder.id) !== JSON.stringify(folder))
+  const stored = new Map(before && getListedNotebooks(before).map((folder) => [folder.id, JSON.stringify(folder)]))
+  const changed = listed.filter((folder) => stored.get(folder.id) !== JSON.stringify(folder))
   const ids = new Set(listed.map(({ id }) => id))
   const local = before
-    ? [...cached.keys()]
+    ? [...stored.keys()]
     : (await store.getAll()).filter((one) => belongsToWorkspace(listing, one)).map(({ id }) => id)
   return [
     ...local.filter((id) => !ids.has(id)).map((id) => store.delete(id)),

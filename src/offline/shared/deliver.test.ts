@@ -41,7 +41,7 @@ it.each([false, true])(
     const provider = openSharedNote('n1')!
     await provider.copy.loaded
     provider.text.insert(0, 'left here')
-    const leaving = fallBackToFullSave(provider, { isOfEarlierVisit: false })
+    const leaving = fallBackToFullSave(provider, { isFromEarlierSession: false })
     if (isWrittenIn) openSharedNote('n1')
     expect(await leaving).toBe(!isWrittenIn)
     expect(loadOfflineQueue().map(({ body }) => body?.content)).toEqual(isWrittenIn ? [] : ['left here'])
@@ -56,7 +56,7 @@ it('does not replace newer text of this page by text of an earlier session', asy
   provider.text.insert(0, 'left here')
   const body = { content: 'written since', version: 3 }
   enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
-  expect(await fallBackToFullSave(provider, { isOfEarlierVisit: true })).toBe(true)
+  expect(await fallBackToFullSave(provider, { isFromEarlierSession: true })).toBe(true)
   const queue = loadOfflineQueue()
   expect(queue.map((item) => item.body?.content)).toEqual(['written since', 'left here'])
   expect(descendsFrom(queue[1]?.ancestry, 'content', 'written since')).toBe(false)

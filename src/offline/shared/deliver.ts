@@ -56,8 +56,8 @@ async function deliverOrphanedNotes(): Promise<void> {
       if (isStored) await keepText(provider)
       const server = isStored ? await readNoteFromServer(noteId).catch(() => null) : null // the text was sent anyway
       if (server?.isTrashed) notifyNoteTrashed(server)
-      const isOfEarlierVisit = pages.some((page) => page !== pageId)
-      if (isStored || (await fallBackToFullSave(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
+      const isFromEarlierSession = pages.some((page) => page !== pageId)
+      if (isStored || (await fallBackToFullSave(provider, { isFromEarlierSession }))) unmarkSharedNote(noteId, pages)
     } catch (error) {
       console.warn('[offline] words still wait:', noteId, error)
       if (classifyFailure(error) !== 'rejected') return
@@ -98,7 +98,7 @@ function waitForConnection(): Promise<boolean> {
  */
 export async function fallBackToFullSave(
   provider: YjsNoteProvider,
-  { isOfEarlierVisit: isFromEarlierSession }: { isOfEarlierVisit: boolean },
+  { isFromEarlierSession }: { isFromEarlierSession: boolean },
 ): Promise<boolean> {
   const { noteId, copy, text } = provider
   // The server hasn't responded: the failure is temporary, and not caused by the text.

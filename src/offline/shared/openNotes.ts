@@ -1,7 +1,7 @@
 import { getCurrentUserId } from '../store/db'
 import { YjsNoteProvider } from './provider'
 import { setMemoryOnly } from './sharedNotes'
-import { rememberOpened } from './unopened'
+import { rememberOpened } from './unopenedDocuments'
 
 /* The open documents of this page. All panes that show a note share one, since the server distinguishes only pages. */
 

@@ -14,7 +14,7 @@ import { openNotes } from '@/shell/openNotes'
 import { autoResolveVersionConflicts } from '../conflicts/resolve'
 import { dropTaskCaches, getServerScope, listSignedOutAccounts, markAccountSignedOut } from '../device/scope'
 import { hasDeferredOrphanedDraft, hasOrphanedDrafts, queueOrphanedDrafts } from '../drafts/orphanedDrafts'
-import { notesWithUnsentChanges } from '../drafts/unsent'
+import { notesWithUnsentChanges } from '../drafts/unsentText'
 import {
   countQueuedWrites,
   isFeatureDisabledItem,
@@ -230,7 +230,7 @@ function describePendingWrites(pending: number): string {
   const flagged = listFailedQueueItems()
   const paused = flagged.filter((item) => item.blocked && !item.conflict).length
   const count = Math.max(0, pending - countVersionConflicts(flagged))
-  return paused > 0 ? t('offline.sync.paused', { count: count, paused }) : t('offline.sync.pending', { count: count })
+  return paused > 0 ? t('offline.sync.paused', { count, paused }) : t('offline.sync.pending', { count })
 }
 
 interface WorkspaceRecord {

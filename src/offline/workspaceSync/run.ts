@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
-import { notesWithUnsentChanges } from '../drafts/unsent'
+import { notesWithUnsentChanges } from '../drafts/unsentText'
 import { type LocalDb, requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
@@ -73,8 +73,8 @@ function watchOtherWindows(): void {
 
 async function runOnce(run: Run): Promise<OfflineSyncState> {
   const { signal } = run
-  const user = getOfflineSyncUserId()
-  if (!user || signal.aborted) return getOfflineSyncState()
+  const userId = getOfflineSyncUserId()
+  if (!userId || signal.aborted) return getOfflineSyncState()
   const { enabled, paused } = loadOfflineSyncSettings()
   if (!enabled) return setOfflineSyncState({ state: 'idle', lastError: null })
   if (paused) return setOfflineSyncState({ state: 'paused', lastError: null })
@@ -92,7 +92,7 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     downloadFiles(db, signal)
   } catch (error) {
     // After a change of user, the state belongs to the next one.
-    if (signal.aborted) return user === getOfflineSyncUserId() ? showInactive() : getOfflineSyncState()
+    if (signal.aborted) return userId === getOfflineSyncUserId() ? showInactive() : getOfflineSyncState()
     console.error('[offline-sync] sync failed', error)
     // A broken connection is usually restored soon, and the download continues where it stopped.
     if (!isConnectionError(error)) failedAt = Date.now()
@@ -179,9 +179,9 @@ export function resumeOfflineWorkspaceSync(): OfflineWorkspaceSettings {
 }
 
 export async function refreshOfflineStorageStats(): Promise<void> {
-  const user = getOfflineSyncUserId()
+  const userId = getOfflineSyncUserId()
   const [storage, lastRun] = await Promise.all([getOfflineStorageStats(), getMeta(lastRunKey)])
-  if (user === getOfflineSyncUserId()) setOfflineSyncState({ storage, lastSyncAt: Number(lastRun) || null })
+  if (userId === getOfflineSyncUserId()) setOfflineSyncState({ storage, lastSyncAt: Number(lastRun) || null })
 }
 
 /** Deletes the downloaded data from this device, except notes with unsent changes. */

@@ -1,16 +1,16 @@
-let user: string | null = null
+let currentUserId: string | null = null
 let abortController = new AbortController()
 
-export const getOfflineSyncUserId = () => user
+export const getOfflineSyncUserId = () => currentUserId
 
 /** The abort signal of the current run, or of the next one. */
 export const getRunSignal = () => abortController.signal
 
 /** Call before the local store is switched, since runs write to it. */
 export function setOfflineSyncUser(userId: string | null): void {
-  if (userId === user) return
+  if (userId === currentUserId) return
   abortOfflineWorkspaceSync()
-  user = userId
+  currentUserId = userId
 }
 
 export function abortOfflineWorkspaceSync(): void {

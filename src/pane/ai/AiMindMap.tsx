@@ -26,11 +26,11 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   const [source, setSource] = useState('')
   const [isAnswerEmpty, setAnswerEmpty] = useState(false)
   const [isSaving, setSaving] = useState(false)
-  const { isRunning, mayClose, generate: write } = useAiGeneration()
+  const { isRunning, mayClose, generate: run } = useAiGeneration()
 
   const generate = useCallback(
     () =>
-      write(async ({ signal, onPiece }) => {
+      run(async ({ signal, onPiece }) => {
         setSource('')
         setAnswerEmpty(false)
         try {
@@ -48,7 +48,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
           onClose()
         }
       }),
-    [write, note, controller, onClose, t],
+    [run, note, controller, onClose, t],
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the dialog opens

@@ -19,11 +19,11 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
   const [summary, setSummary] = useState('')
   const [isAnswerEmpty, setAnswerEmpty] = useState(false)
-  const { isRunning, mayClose, generate: write } = useAiGeneration()
+  const { isRunning, mayClose, generate: run } = useAiGeneration()
 
   const generate = useCallback(
     () =>
-      write(async (generation) => {
+      run(async (generation) => {
         setSummary('')
         setAnswerEmpty(false)
         try {
@@ -39,7 +39,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
           onClose()
         }
       }),
-    [write, note, controller, onClose, t],
+    [run, note, controller, onClose, t],
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once, when the dialog opens

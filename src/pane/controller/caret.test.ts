@@ -5,7 +5,7 @@ import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { type MountedEditor, registerEditor } from '@/editor/focusedEditor'
 import { openEditor } from '@/editor/testEditor'
 import { createLocalTextSource, createMarkdownView } from '@/markdown/source/createView'
-import { carryCaret } from './caret'
+import { captureCaret } from './caret'
 
 // Editors scroll to the caret, but jsdom has no layout.
 beforeAll(() => {
@@ -68,7 +68,7 @@ it.each((['markdown', 'tiptap-json'] as const).flatMap((format) => places.map((p
     const session = { noteId: 'n1', note, isShown: true, isAttached: true, flags: { isConverting: false } }
     const before = open(format, text)
     before.root.focus()
-    const writeOn = carryCaret(session)
+    const writeOn = captureCaret(session)
     note.contentFormat = other(format)
     writeOn?.()
     for (const key of keys) {

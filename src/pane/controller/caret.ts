@@ -28,7 +28,7 @@ const fastCheckDuration = 10_000
 const loadResumeTyping = loadOnce(() => import('./resumeTyping'))
 
 /** Call before the editor is unmounted or made read-only, and the returned function right after: it buffers typing. */
-export function carryCaret(session: EditedNote, focusedElement = document.activeElement): (() => void) | undefined {
+export function captureCaret(session: EditedNote, focusedElement = document.activeElement): (() => void) | undefined {
   for (const editor of getMountedEditors()) {
     if (editor.noteId !== session.noteId || !focusedElement) continue
     const title = editor.title?.input.current
@@ -42,13 +42,13 @@ export function carryCaret(session: EditedNote, focusedElement = document.active
   }
 }
 
-/** Like `carryCaret`, but after a menu command: uses the caret of the editor that had the focus last. */
-export function carryLastCaret(session: EditedNote): (() => void) | undefined {
+/** Like `captureCaret`, but after a menu command: uses the caret of the editor that had the focus last. */
+export function captureLastCaret(session: EditedNote): (() => void) | undefined {
   const editor = getLastFocusedEditor()
   const isEditorOfNote = editor?.noteId === session.noteId && !isTouchDevice()
   return (
-    carryCaret(session) ??
-    carryCaret(session, getLastTextField()) ??
+    captureCaret(session) ??
+    captureCaret(session, getLastTextField()) ??
     (isEditorOfNote ? bufferFromEditor(session, editor) : undefined)
   )
 }

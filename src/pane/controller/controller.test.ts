@@ -214,7 +214,7 @@ describe('writing', () => {
   it('does not adopt the version of a saved title while the shared text is disconnected', async () => {
     const { pane, page } = await openNote()
     const { allSessions } = await import('./state')
-    const state = { isDirty: true, isSending: false, isKept: true, isSynced: false }
+    const state = { isDirty: true, isSending: false, isStored: true, isSynced: false }
     allSessions()[0]!.collaboration = {
       ...state,
       copyTextToNote() {},

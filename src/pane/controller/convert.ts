@@ -7,7 +7,7 @@ import { wait } from '@/lib/wait'
 import { isVersionConflict, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
-import { carryLastCaret, waitForImeComposition } from './caret'
+import { captureLastCaret, waitForImeComposition } from './caret'
 import { checkVersion } from './remote'
 import { saveAllToServer, showReplacedText } from './rewrite'
 import { type NoteSession, reportSyncStatus } from './state'
@@ -31,9 +31,9 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   if (!session.isShown || session.flags.isConverting) return
   const { actions } = session.store
   let isRequestSent = false
-  const resumeTyping = carryLastCaret(session)
+  const startBuffering = captureLastCaret(session)
   session.setFlags({ isConverting: true })
-  resumeTyping?.()
+  startBuffering?.()
   try {
     const { convertNoteText } = await import('@/notes/convertNote')
     await saveAllToServer(session)

@@ -37,9 +37,9 @@ import {
   applyDeferredVersion,
   applyListedNote,
   checkVersion,
-  showFields,
   showResolvedConflict,
   stopVersionRetries,
+  updateFields,
   updateLists,
   watchQueue,
 } from './remote'
@@ -84,7 +84,7 @@ export interface NoteController {
   hasUnstoredText: boolean
   isSaving: boolean
   /** The note may be connected to a shared real-time document. */
-  mayJoin: boolean
+  mayCollaborate: boolean
   /** The text is edited in a shared real-time document. */
   isCollaborative: boolean
 
@@ -157,8 +157,8 @@ export function useNoteController(place: NotePane = mainPane): NoteController {
   useLayoutEffect(() => (session && canOfferDraft ? offerDraft(session) : undefined), [session, canOfferDraft])
   useEffect(() => followServer(store, session), [store, session])
   useSyncStatus(session)
-  const mayJoin = note?.contentFormat === 'markdown' && !isLocked && !note.isTrashed
-  useYjsProvider(session, mayJoin, isWritable)
+  const mayCollaborate = note?.contentFormat === 'markdown' && !isLocked && !note.isTrashed
+  useYjsProvider(session, mayCollaborate, isWritable)
 
   const open = useOpenNote()
   const openNote = useCallback(
@@ -177,7 +177,7 @@ export function useNoteController(place: NotePane = mainPane): NoteController {
   usePageEvent('sorna:note-changed', (change) => {
     if (!session || change?.id !== session.noteId) return
     const { id: _, title, ...fields } = change
-    showFields(session, fields)
+    updateFields(session, fields)
     // A title changed in a list or the tree also applies to unsaved text.
     if (title !== undefined && session.unsaved) session.unsaved = { ...session.unsaved, title }
   })
@@ -218,7 +218,7 @@ export function useNoteController(place: NotePane = mainPane): NoteController {
       onEdit: (listener: () => void) => session?.onEdit(listener),
       onTitleTyping: () => session && keepTypedTitle(session),
       onTagsChange: (tags: NoteTag[]) => {
-        if (session) showFields(session, { tags })
+        if (session) updateFields(session, { tags })
         api.getTags().then(actions.setTags, (error) => console.error('[pane] tags could not be read again:', error))
       },
       mirrorUpdate: (update: MirrorUpdate) => {
@@ -236,7 +236,7 @@ export function useNoteController(place: NotePane = mainPane): NoteController {
       },
       showReplacedText: (note: Note, reason: string) => session && showReplacedText(session, note, reason),
       unlockHere: () => setOpenLocked(false),
-      applyFields: (fields: Partial<Note>) => session && showFields(session, fields),
+      applyFields: (fields: Partial<Note>) => session && updateFields(session, fields),
     }),
     [session, actions, getState],
   )
@@ -255,7 +255,7 @@ export function useNoteController(place: NotePane = mainPane): NoteController {
     toggleHtmlView,
     isEditable: canType && !flags.isConverting && !flags.isCheckingDraft && !flags.isReadingCopy,
     isHeldBack: flags.isHeldBack,
-    mayJoin,
+    mayCollaborate,
     isCollaborative: flags.isCollaborative,
     isConverting: flags.isConverting,
     hasUnstoredText: flags.hasUnstoredText,

@@ -63,10 +63,10 @@ export function watchPageLeave(): void {
 }
 
 /** Shows text added on the server, merged with what was typed since. Unsaved text is merged by its own save. */
-function mergeAddition(note: Note, askedAt: number): void {
+function mergeAddition(note: Note, requestedAt: number): void {
   const session = allSessions().find(({ noteId }) => noteId === note.id)
   if (!session || session.unsaved || isTextQueued(note.id) || !isNewerNoteVersion(session.note, note)) return
-  confirmNoteSave(note, askedAt)
+  confirmNoteSave(note, requestedAt)
   showServerNote(session, note)
 }
 
@@ -91,7 +91,7 @@ function storeAllUnsaved({ isLeaving }: { isLeaving: boolean }): boolean {
   for (const session of allSessions()) {
     flushSession(session)
     const { unsaved, note, collaboration } = session
-    isAllStored &&= collaboration?.isKept ?? true
+    isAllStored &&= collaboration?.isStored ?? true
     // If the page is only hidden, an unfinished title stays a draft.
     const text = (isLeaving ? readUncommittedText(session) : null) ?? unsaved
     if (!text || (text === unsaved && unsaved.isQueued && isTextQueued(note.id))) continue

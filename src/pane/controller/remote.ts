@@ -87,14 +87,14 @@ function pickDefined<T extends object>(record: object, names: readonly string[])
 /** Updates the open note: notebook and flags at once, the text only if there are no unsaved edits. */
 export function applyListedNote(session: NoteSession, listed: NoteListPatch): void {
   if (!session.isShown || listed.id !== session.noteId) return
-  showFields(session, pickDefined<Partial<Note>>(listed, locationAndFlagFields))
+  updateFields(session, pickDefined<Partial<Note>>(listed, locationAndFlagFields))
   if (!isNewerNoteVersion(session.note, listed)) return
   if (session.collaboration) session.collaboration.applyVersion(listed)
   else void loadNewerVersion(session)
 }
 
 /** Merges the title with unsent local changes. Otherwise, the next save would overwrite other users' changes to it. */
-export function showServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
+export function mergeServerTitle(session: NoteSession, { title, version }: Pick<Note, 'title' | 'version'>): string {
   const { note, unsaved } = session
   // Titles changed in a list or during an earlier visit may still be unsent.
   if (!unsaved) return mergeTitleWithUnsent({ id: note.id, title, version }, title)
@@ -110,7 +110,7 @@ export function showServerTitle(session: NoteSession, { title, version }: Pick<N
 }
 
 /** Saves pending editor text before a lock or the trash makes the note read-only. */
-export function showFields(session: NoteSession, fields: Partial<Note>): void {
+export function updateFields(session: NoteSession, fields: Partial<Note>): void {
   const isChanged = ([name, value]: [string, unknown]) => session.note[name as keyof Note] !== value
   if (!Object.entries(fields).some(isChanged)) return
   if (fields.isLocked || fields.isTrashed) flushEditor(session)
@@ -250,9 +250,9 @@ function applyUnlessUnsaved(session: NoteSession, remote: Note): void {
     applyOtherFormat(session, remote)
     return
   }
-  const halfWord = findSharedWord(session, remote)
+  const unfinishedWord = findSharedWord(session, remote)
   flushEditor(session)
-  session.halfWord = halfWord
+  session.unfinishedWord = unfinishedWord
   const { unsaved, note } = session
   const isTextOnServer = unsaved?.isTitleAlone || unsaved?.content === remote.content
   const isDelivered =

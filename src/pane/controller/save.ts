@@ -63,8 +63,8 @@ export async function saveUpdate(originalSession: NoteSession, update: EditorUpd
     return false
   }
   // The note may have been renamed since the editor read its title.
-  const baseTitle = titleMergeBase(update.title, update._baseTitle ?? before.title, session.halfWord)
-  session.halfWord = null
+  const baseTitle = titleMergeBase(update.title, update._baseTitle ?? before.title, session.unfinishedWord)
+  session.unfinishedWord = null
   const typedTitle = mergeTexts(baseTitle, update.title, before.title)
   const typed = { ...update, title: typedTitle }
   if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null
@@ -309,7 +309,7 @@ async function mergeIntoConverted(session: NoteSession, server: Note): Promise<v
   const { title = unsaved.title, content, contentText } = snapshot ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
   traceStep(noteId, 'pane.takesAlong', { own: typed, server })
-  const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, merge: merge })
+  const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { isUnattended: true, merge })
   if (!rebased || rebased.kind === 'conflict') {
     recordVersionConflict(noteId, typed, baseVersion, server)
     const isQueued = !isMemoryOnly(noteId, unsaved)

@@ -31,7 +31,7 @@ import {
   type YjsNoteProvider,
 } from '@/offline/shared'
 import { waitForImeComposition } from './caret'
-import { checkVersion, showServerNote, showServerTitle } from './remote'
+import { checkVersion, mergeServerTitle, showServerNote } from './remote'
 import { showUnsentText } from './restore'
 import { saveUpdate } from './save'
 import {
@@ -72,7 +72,7 @@ const relayDelay = 500
 
 /** Connects the note to its shared document. Returns a function to disconnect. */
 export function startCollaboration(session: NoteSession): () => void {
-  let participation: Participation | null = null
+  let collaboration: NoteCollaboration | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let delay = rejoinDelay
   function connect(): void {
@@ -81,7 +81,7 @@ export function startCollaboration(session: NoteSession): () => void {
       session.setFlags({ isReadingCopy: false })
       return
     }
-    participation = new Participation(session, provider, () => {
+    collaboration = new NoteCollaboration(session, provider, () => {
       timer = setTimeout(connect, delay)
       delay *= 2
     })
@@ -89,14 +89,14 @@ export function startCollaboration(session: NoteSession): () => void {
   connect()
   return () => {
     clearTimeout(timer)
-    participation?.stop()
+    collaboration?.stop()
   }
 }
 
 /** Why collaboration ends. 'line': no realtime connection; 'replaced': the server's text replaces the document's. */
 type LeaveReason = Refusal | 'line' | 'replaced'
 
-class Participation implements CollaborationSession {
+class NoteCollaboration implements CollaborationSession {
   private isStopped = false
   private isJoined = false
   private isLeaving = false
@@ -146,7 +146,7 @@ class Participation implements CollaborationSession {
         this.tryJoin()
       }),
       provider.on('edit', () => session.notifyEdited()),
-      provider.on('durability', (durability) => this.showDurability(durability)),
+      provider.on('durability', (durability) => this.applyDurability(durability)),
       provider.on('refused', (reason) => void this.leave(reason)),
     ]
     this.readOnlyTimer = setTimeout(() => this.allowEditing(), maxReadOnlyTime)
@@ -164,12 +164,12 @@ class Participation implements CollaborationSession {
     const sharedText = {
       text: this.provider.text,
       awareness: this.provider.awareness,
-      whenSafe: async () => (await this.provider.whenStored(storeTimeout)) || this.provider.isSafeToClose,
-      editorClosed: () => this.editorClosed(),
+      whenStored: async () => (await this.provider.whenStored(storeTimeout)) || this.provider.isSafeToClose,
+      onEditorClosed: () => this.onEditorClosed(),
     }
     if (this.isNoteIdle() && this.session.editor?.startCollaboration?.(sharedText)) {
       this.onJoined()
-      void sharedText.whenSafe().then((isSafe) => isSafe && dropDraftText(this.session.noteId))
+      void sharedText.whenStored().then((isSafe) => isSafe && dropDraftText(this.session.noteId))
       return
     }
     this.joinTimer = setTimeout(() => this.tryJoin(), this.joinRetryDelay)
@@ -236,7 +236,7 @@ class Participation implements CollaborationSession {
   }
 
   /** Joins again if the pane mounts another editor. */
-  private editorClosed(): void {
+  private onEditorClosed(): void {
     this.copyTextToNote()
     this.detachFromSession()
     if (!this.isStopped) this.joinTimer = setTimeout(() => this.tryJoin(), 0)
@@ -287,7 +287,7 @@ class Participation implements CollaborationSession {
       return
     }
     const serverTitle = title ?? ancestryOf(note.id, note.version)?.base?.titleText ?? note.title
-    const shownTitle = showServerTitle(session, { title: serverTitle, version })
+    const shownTitle = mergeServerTitle(session, { title: serverTitle, version })
     session.setNote({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
     // Excludes unsent text: otherwise its absence on the server would look like a deletion.
     const content = provider.readStoredText() ?? provider.text.toString()
@@ -328,7 +328,7 @@ class Participation implements CollaborationSession {
     return this.isDirty && realtimeClient.isOpen()
   }
 
-  get isKept(): boolean {
+  get isStored(): boolean {
     return this.provider.isSafeToClose
   }
 
@@ -336,7 +336,7 @@ class Participation implements CollaborationSession {
     return this.provider.getStatus() === 'synced'
   }
 
-  private showDurability({ dirty, status, errorCode }: DurabilitySnapshot): void {
+  private applyDurability({ dirty, status, errorCode }: DurabilitySnapshot): void {
     if (!this.isJoined) return
     const { session } = this
     const { actions, getState } = session.store
@@ -370,7 +370,7 @@ class Participation implements CollaborationSession {
     else if (getState().syncStatus !== 'saving') actions.setSyncStatus('saving')
     this.unstoredTimer ??= setTimeout(() => {
       this.unstoredTimer = undefined
-      session.setFlags({ hasUnstoredText: !this.isKept })
+      session.setFlags({ hasUnstoredText: !this.isStored })
     }, unstoredWarningDelay)
     this.baseTimer ??= setTimeout(() => this.keepBase(), keepBaseDelay)
     this.scheduleExchange()
@@ -434,7 +434,7 @@ class Participation implements CollaborationSession {
       if (provider.hasUnreadText) await provider.loadUnreadText({ isLast: true })
       if (this.isJoined) await this.leaveWithText(reason)
       else if (this.isDirty) {
-        const isQueued = await fallBackToFullSave(provider, { isOfEarlierVisit: true })
+        const isQueued = await fallBackToFullSave(provider, { isFromEarlierSession: true })
         // If the note was edited here in the meantime, the queue merges the text instead.
         const isUnedited = !this.isStopped && !this.hasLocalEdits
         if (isQueued && reason === 'line' && isUnedited) showUnsentText(session, { mayBeShown: true })
@@ -471,11 +471,11 @@ class Participation implements CollaborationSession {
     else if (server.version > session.note.version) {
       this.copyTextToNote()
       const { version, updatedAt } = server
-      const title = showServerTitle(session, server)
+      const title = mergeServerTitle(session, server)
       session.setNote({ ...session.note, version, updatedAt, title })
     }
     void provider.copy.setVersionAndTitle(server.version, server.title)
-    this.showDurability(provider.getDurabilityState())
+    this.applyDurability(provider.getDurabilityState())
   }
 
   /** Shows the server's note in a pane that hasn't joined the document yet. */

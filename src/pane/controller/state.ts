@@ -6,7 +6,7 @@ import { createRetryBackoff } from '@/lib/retryBackoff'
 import { type DraftText, isTextStored, setMemoryOnly } from '@/offline'
 import { type AppActions, type AppState, findPane, mainPane, type NotePane, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, paneKeyOf } from '../editorMode'
-import { carryCaret } from './caret'
+import { captureCaret } from './caret'
 
 /* A note's state while it is open or being saved. Outlives the pane, since a save may finish long after it closed. */
 
@@ -37,7 +37,7 @@ export interface CollaborationSession {
   /** Unconfirmed text is being sent. */
   readonly isSending: boolean
   /** All text is stored and would survive closing the page. */
-  readonly isKept: boolean
+  readonly isStored: boolean
   /** The document is synced with the server. Until then, the server's version may belong to a different text. */
   readonly isSynced: boolean
   copyTextToNote(): void
@@ -95,7 +95,7 @@ export class NoteSession {
   readonly versionRetries = createRetryBackoff()
   flags = noFlags
   /** An unfinished word in a submitted title that another user has added to the title, too. */
-  halfWord: UnfinishedWord | null = null
+  unfinishedWord: UnfinishedWord | null = null
   /** If set, collects updates that contain only a title instead of saving them. */
   deferredTitles: EditorUpdate[] | null = null
   /** If set, text is sent only through the shared document: no drafts, queue or saves. */
@@ -138,10 +138,10 @@ export class NoteSession {
   /** Updates the note in its pane, if it is open. Never changes other notes. */
   setNote(note: Note): void {
     const { place } = this
-    const resumeTyping = place && paneKeyOf(note) !== paneKeyOf(this.note) ? carryCaret(this) : undefined
+    const startBuffering = place && paneKeyOf(note) !== paneKeyOf(this.note) ? captureCaret(this) : undefined
     this.lastNote = note
     place?.setNote(this.store.actions, note)
-    resumeTyping?.()
+    startBuffering?.()
   }
 
   /** Call when the pane is mounted. Returns a function to call when it is unmounted. */
@@ -290,7 +290,7 @@ export function readUncommittedText(session: NoteSession): (NoteText & { isTitle
 
 /** Whether the editor's text equals the note's. Call after flushing the editor. */
 export function isTextOfNote({ note, editor }: NoteSession, content: string | undefined): boolean {
-  return getEditorKind(note) === 'markdown' ? content === normalizeLineEndings(note.content) : !editor?.holdsText?.()
+  return getEditorKind(note) === 'markdown' ? content === normalizeLineEndings(note.content) : !editor?.isSavingText?.()
 }
 
 /** The text is stored neither on the server nor on this device. */

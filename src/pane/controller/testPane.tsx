@@ -91,7 +91,7 @@ class TestEditor implements EditorHandle {
   noteChanged(next: Note): void {
     const before = this.note
     this.note = next
-    this.typedTitle.noteChanged(next.title)
+    this.typedTitle.applyNoteTitle(next.title)
     if (next.content === before.content || next.content === this.lastEmitted) return
     const { ack } = this
     if (ack?.preserveLocalEditor && ack.version === next.version && ack.content === next.content) return

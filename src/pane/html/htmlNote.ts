@@ -1,4 +1,4 @@
-import { sanitize } from '@/content/sanitize'
+import { sanitizeWithConfig } from '@/content/sanitize'
 import { toWords } from '@/lib/splitAtSpaces'
 
 /* Sanitizes untrusted HTML of saved web pages. Full pages are shown in a frame without scripts, clips in the pane. */
@@ -51,7 +51,7 @@ function serialize({ doctype, documentElement }: Document): string {
 
 const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
 
-export const sanitizeHtmlNoteFragment = (html: string) => sanitize(html, fragmentProfile)
+export const sanitizeHtmlNoteFragment = (html: string) => sanitizeWithConfig(html, fragmentProfile)
 
 /**
  * Prepares a full page for a frame without scripts. Links open in new windows, where the sandbox doesn't apply, so URLs

@@ -10,11 +10,11 @@ import { IconButton } from '@/ui/IconButton'
 import { NewTabButton } from './NewTabButton'
 import { TabIcon } from './TabIcon'
 import { TabSwitcher } from './TabSwitcher'
-import type { DropTarget, TabText } from './tabList'
+import type { CopyKind, DropTarget } from './tabList'
 import { type NoteTabs, useNoteTabs } from './useNoteTabs'
 import '../texts'
 
-const copyIds: readonly TabText[] = ['copyWikiLink', 'copyMarkdownLink', 'copyTitle', 'copyNoteId', 'copyReadablePath']
+const copyIds: readonly CopyKind[] = ['copyWikiLink', 'copyMarkdownLink', 'copyTitle', 'copyNoteId', 'copyReadablePath']
 
 /** The open notes above the editor, on wide screens. */
 export function NoteTabsBar() {

@@ -7,7 +7,7 @@ export interface DropTarget {
   edge: 'before' | 'after'
 }
 
-export type TabText = 'copyWikiLink' | 'copyMarkdownLink' | 'copyTitle' | 'copyNoteId' | 'copyReadablePath'
+export type CopyKind = 'copyWikiLink' | 'copyMarkdownLink' | 'copyTitle' | 'copyNoteId' | 'copyReadablePath'
 
 /** The tab to activate when this one is closed: the next, or else the previous one. */
 export function findNeighborTab(tabs: readonly NoteTab[], id: string): NoteTab | undefined {
@@ -30,7 +30,7 @@ export function moveTab(tabs: readonly NoteTab[], id: string, dropTarget: DropTa
   return [...rest.slice(0, index), moved, ...rest.slice(index)]
 }
 
-export function textOfTab(kind: TabText, tab: NoteTab, untitled: string, notebooks: readonly Notebook[]): string {
+export function textOfTab(kind: CopyKind, tab: NoteTab, untitled: string, notebooks: readonly Notebook[]): string {
   const title = tab.title || untitled
   switch (kind) {
     case 'copyWikiLink':

@@ -9,7 +9,7 @@ import { listNotebooksForNew } from '@/notes/lockedNotebooks'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { type EditorSplitState, type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
-import { type DropTarget, findNeighborTab, keepTabsBeside, moveTab, type TabText, textOfTab } from './tabList'
+import { type CopyKind, type DropTarget, findNeighborTab, keepTabsBeside, moveTab, textOfTab } from './tabList'
 import { useOpenTab } from './useOpenTab'
 import '../texts'
 
@@ -72,7 +72,7 @@ export function useNoteTabs() {
       closeSplit: app.closeEditorSplit,
       closeAllSplits: app.clearEditorSplits,
       togglePinned: (tab: NoteTab) => app.updateNoteTab({ id: tab.id, pinned: !tab.pinned }),
-      copy: async (kind: TabText, tab: NoteTab): Promise<void> => {
+      copy: async (kind: CopyKind, tab: NoteTab): Promise<void> => {
         const text = textOfTab(kind, tab, t('editorTabs.noTitle'), getState().notebooks)
         if (await copyTextToClipboard(text)) toast.success(t('editorTabs.copySuccess'))
         else toast.error(t('editorTabs.copyFailed'))
@@ -81,12 +81,12 @@ export function useNoteTabs() {
       /** Returns "ask" if the user has to select a notebook first. */
       createInCurrentNotebook: (contentFormat: ContentFormat): 'ask' | 'done' => {
         const { activeNote, selectedNotebookId } = getState()
-        const open = listNotebooksForNew(getState())
+        const notebooks = listNotebooksForNew(getState())
         const target = [activeNote?.notebookId, selectedNotebookId].find((id) =>
-          open.some((notebook) => notebook.id === id),
+          notebooks.some((notebook) => notebook.id === id),
         )
         if (target) void create(contentFormat, target)
-        else if (open.length > 0) return 'ask'
+        else if (notebooks.length > 0) return 'ask'
         else void resolveDefaultNotebook(context).then((id) => (id ? create(contentFormat, id) : undefined))
         return 'done'
       },

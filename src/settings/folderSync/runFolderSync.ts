@@ -71,7 +71,7 @@ interface SyncRun {
   /** Updated during the run when files are excluded. */
   prefs: FolderSyncPrefs
   targetNotebookId: string | null
-  scope: FolderSyncConfig | undefined
+  config: FolderSyncConfig | undefined
 }
 
 async function syncFolder(folderId: string, reason: SyncTrigger): Promise<FolderSyncRunResult> {
@@ -111,7 +111,7 @@ async function syncFolder(folderId: string, reason: SyncTrigger): Promise<Folder
     log,
     prefs,
     targetNotebookId: config?.targetNotebookId ?? null,
-    scope: configs.find((one) => one.folderId === folderId) ?? config,
+    config: configs.find((one) => one.folderId === folderId) ?? config,
   }
   const counts = { ...zeroCounts }
   for (const item of pending) {
@@ -190,7 +190,7 @@ async function applyDeletion(run: SyncRun, item: FolderSyncPendingItem): Promise
   try {
     if (item.sourcePathHash) {
       // Excluded files look like deleted ones. Notes of excluded files, and of unclear cases, are kept.
-      const isOutOfScope = !run.scope || isOutsideFolderSyncScope(item, run.scope, run.prefs.excludePatterns)
+      const isOutOfScope = !run.config || isOutsideFolderSyncScope(item, run.config, run.prefs.excludePatterns)
       await api.folderSync.sourceDeleted(item.sourcePathHash, isOutOfScope ? 'detach' : run.prefs.deletionPolicy)
       if (isOutOfScope) {
         await run.log(

@@ -61,7 +61,7 @@ export function AccessTokensPage() {
   const edit = async (
     token: PersonalAccessToken,
     { resourceMode, notebookResources }: AccessTokenForm,
-    replaceForm: (theirs: AccessTokenForm) => void,
+    replaceForm: (savedForm: AccessTokenForm) => void,
   ) => {
     const base = { resourceMode: token.resourceMode, notebookResources: token.notebookResources ?? [] }
     const showSavedSettings = async () => {
@@ -151,7 +151,7 @@ export function AccessTokensPage() {
           availableScopes={availableScopes}
           notebooks={notebooks}
           onClose={() => setEditedToken(null)}
-          onSubmit={(form, show) => edit(editedToken, form, show)}
+          onSubmit={(form, replaceForm) => edit(editedToken, form, replaceForm)}
         />
       )}
       {created && <TokenRevealDialog created={created} onClose={() => setCreated(null)} />}

@@ -20,8 +20,8 @@ import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { useTabSudo } from '../admin/useTabSudo'
 import { useCurrentUser } from '../useCurrentUser'
-import { isInProgress, serverUpgrade } from './serverUpgrade'
-import { formatBinarySize, shortenDigest, systemUpdatePhaseLabel } from './upgradeTexts'
+import { isInProgress, systemUpdateState } from './systemUpdateState'
+import { formatBinarySize, shortenDigest, systemUpdatePhaseLabel } from './systemUpdateTexts'
 import '../texts'
 
 const maxLogLines = 18
@@ -36,7 +36,7 @@ type Action = (sudoToken: string) => Promise<void>
 
 function Panel() {
   const { t } = useTranslation()
-  const { status, isForbidden, error, job } = useObservableValue(serverUpgrade)
+  const { status, isForbidden, error, job } = useObservableValue(systemUpdateState)
   const [isBusy, setBusy] = useState(false)
   const [preflight, setPreflight] = useState<SystemUpdatePreflight | null>(null)
   const [withTabSudo, sudoPrompt] = useTabSudo({
@@ -45,13 +45,13 @@ function Panel() {
     label: t('sudoPassword.placeholder'),
     action: t('sudoPassword.submit'),
   })
-  useEffect(() => void serverUpgrade.load(), [])
+  useEffect(() => void systemUpdateState.load(), [])
   if (isForbidden) return null
 
   const run = async (work: () => Promise<void>) => {
     setBusy(true)
-    serverUpgrade.showError('')
-    await work().catch((error) => serverUpgrade.showError(messageOf(error)))
+    systemUpdateState.showError('')
+    await work().catch((error) => systemUpdateState.showError(messageOf(error)))
     setBusy(false)
   }
 
@@ -68,18 +68,18 @@ function Panel() {
         setPreflight(result)
         return
       }
-      serverUpgrade.showError(t('systemUpgrade.upToDate'))
-      await serverUpgrade.load()
+      systemUpdateState.showError(t('systemUpgrade.upToDate'))
+      await systemUpdateState.load()
     })
 
   const apply = ({ preflightId, currentVersion, targetVersion }: SystemUpdatePreflight, confirmVersion: string) => {
     if (!preflightId || !currentVersion || !targetVersion) return
     const request = { preflightId, currentVersion, targetVersion, confirmVersion }
-    withPassword(async (sudoToken) => serverUpgrade.trackJob(await systemUpdate.apply(request, sudoToken)))
+    withPassword(async (sudoToken) => systemUpdateState.trackJob(await systemUpdate.apply(request, sudoToken)))
   }
 
   const cancel = ({ id }: SystemUpdateJob) =>
-    withPassword(async (sudoToken) => serverUpgrade.trackJob(await systemUpdate.cancel(id, sudoToken)))
+    withPassword(async (sudoToken) => systemUpdateState.trackJob(await systemUpdate.cancel(id, sudoToken)))
   return (
     <section data-sorna-docker-update className="flex flex-col gap-3 border-line border-t px-4 py-3">
       <header className="flex items-center">
@@ -87,7 +87,7 @@ function Panel() {
         <IconButton
           label={t('systemUpgrade.refresh')}
           disabled={isBusy || isRunning}
-          onClick={() => void run(serverUpgrade.load)}
+          onClick={() => void run(systemUpdateState.load)}
         >
           <RefreshCw className={clsx(isBusy && 'animate-spin')} />
         </IconButton>
@@ -230,7 +230,7 @@ function Confirmation({ preflight, busy, onCancel, onConfirm }: ConfirmationProp
 
 function JobProgress({ job, busy, onCancel }: { job: SystemUpdateJob; busy: boolean; onCancel(): void }) {
   const { t } = useTranslation()
-  const { isConnectionLost } = useObservableValue(serverUpgrade)
+  const { isConnectionLost } = useObservableValue(systemUpdateState)
   const isRunning = isInProgress(job)
   return (
     <div className="flex flex-col gap-2 rounded-card border border-line bg-surface p-3.5">

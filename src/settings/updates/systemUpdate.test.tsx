@@ -6,8 +6,8 @@ import { startI18n } from '@/i18n'
 import { provideSaveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { SystemUpdatePanel } from './SystemUpdatePanel'
-import { createServerUpgrade } from './serverUpgrade'
-import { formatBinarySize, shortenDigest } from './upgradeTexts'
+import { createSystemUpdateState } from './systemUpdateState'
+import { formatBinarySize, shortenDigest } from './systemUpdateTexts'
 
 // On a busy machine a second may pass before a dialog is there.
 configure({ asyncUtilTimeout: 4000 })
@@ -84,7 +84,7 @@ it('follows an upgrade while the server restarts, and reloads after all text was
   const reload = vi.fn()
   let maySave = false
   const takeBack = provideSaveBeforeLeaving(async () => maySave)
-  const upgrade = createServerUpgrade(reload)
+  const upgrade = createSystemUpdateState(reload)
   const end = async () => {
     answers['/jobs/j%2F1'] = () => [200, { ...running, status: 'completed', phase: 'completed' }]
     await vi.advanceTimersByTimeAsync(2000 + 4000)
@@ -104,7 +104,7 @@ it('follows an upgrade while the server restarts, and reloads after all text was
 
 it('stops polling for a job that the new server doesn’t know', async () => {
   vi.useFakeTimers()
-  const upgrade = createServerUpgrade()
+  const upgrade = createSystemUpdateState()
   upgrade.trackJob(running)
   answers['/jobs/j%2F1'] = () => [404, {}]
   await vi.advanceTimersByTimeAsync(60_000)

@@ -12,7 +12,7 @@ import { findShownNote, useAppSnapshot, useAppValue, viewsWithEditor } from '@/s
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
-import { getFocusTarget, returnFocus } from '@/ui/returnFocus'
+import { captureFocus, returnFocus } from '@/ui/returnFocus'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { AddCommentButton, AddCommentPopover, ShowCommentPopover } from './AddCommentButton'
@@ -58,7 +58,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   const [beginRequest] = useState(trackLatestRequest)
   const open = useEffectEvent(async ({ noteId: id, anchor, ...rest }: InlineCommentOpenRequest) => {
     onClose.current = rest.onClose
-    if (!isOpen) previousFocus.current = getFocusTarget()
+    if (!isOpen) previousFocus.current = captureFocus()
     setOpen(true)
     const passage = parseCommentAnchor(anchor)
     if (passage) conversations.updateDraft(id, { anchor: passage, replyTo: null })

@@ -16,7 +16,7 @@ export interface CommentAnchor {
   createdAt: number
 }
 
-interface Passage {
+interface SelectedPassage {
   editor: CommentAnchor['editor']
   documentText: string
   start: number
@@ -26,7 +26,7 @@ interface Passage {
 const maxQuoteLength = 1200
 export const ANCHOR_CONTEXT_LENGTH = 32
 
-export function buildCommentAnchor({ editor, documentText, start, end }: Passage): CommentAnchor | null {
+export function buildCommentAnchor({ editor, documentText, start, end }: SelectedPassage): CommentAnchor | null {
   const from = clamp(Math.trunc(start), 0, documentText.length)
   const passage = trimPassage(documentText, from, clamp(Math.trunc(end), from, documentText.length))
   const quote = passage.quote.slice(0, maxQuoteLength)

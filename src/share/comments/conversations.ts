@@ -52,7 +52,7 @@ export const draftMoveListeners = createListeners<[noteId: string]>()
 
 /** The comments of all opened notes by note id, so that late responses and drafts never appear at another note. */
 export function createConversations() {
-  const byNoteId: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readOwnDrafts())
+  const byNoteId: ObservableValue<ReadonlyMap<string, Conversation>> = createObservableValue(readPageDrafts())
   const requests = new Map<string, ReturnType<typeof trackLatestRequest>>()
   const sentDraftIds = new Set<string>()
 
@@ -158,9 +158,9 @@ export function createConversations() {
   return { byNoteId, get, open, load, updateDraft, send, remove, toggleResolved }
 }
 
-function readOwnDrafts(): ReadonlyMap<string, Conversation> {
-  const ownDrafts = commentDrafts.list().filter(({ page }) => page === pageId)
-  return new Map(ownDrafts.map(({ id, content: draft }) => [id, { ...emptyConversation, draft: draft }]))
+function readPageDrafts(): ReadonlyMap<string, Conversation> {
+  const pageDrafts = commentDrafts.list().filter(({ page }) => page === pageId)
+  return new Map(pageDrafts.map(({ id, content: draft }) => [id, { ...emptyConversation, draft }]))
 }
 
 function takeOverOrphaned(noteId: string): CommentDraft | null {

@@ -11,13 +11,13 @@ import { type CommentEditorSurface, listEditorSurfaces, positionsOf, rangeFromTe
 
 /* Highlights of commented passages, by the CSS Custom Highlight API: the editors' documents stay unchanged. */
 
-interface Passage {
+interface HighlightedPassage {
   commentId: string
   root: HTMLElement
   range: Range
 }
 
-let highlighted: readonly Passage[] = []
+let highlighted: readonly HighlightedPassage[] = []
 const cachedOpenThreads = new WeakMap<readonly NoteComment[], readonly NoteComment[]>()
 const registeredRanges = new Map<string, readonly Range[]>()
 
@@ -26,12 +26,12 @@ export function paintCommentHighlights(
   comments: readonly NoteComment[],
   activeId: string | null,
 ): void {
-  if (openThreads(comments).length === 0) {
+  if (getOpenThreads(comments).length === 0) {
     clearCommentHighlights()
     return
   }
   const surfaces = listEditorSurfaces(noteId)
-  highlighted = openThreads(comments).flatMap((comment) =>
+  highlighted = getOpenThreads(comments).flatMap((comment) =>
     surfaces.flatMap((surface) => {
       const match = locatePassage(surface, comment)
       if (!match) return []
@@ -63,7 +63,7 @@ function rangeInEditor(surface: CommentEditorSurface, match: AnchorMatch, passag
 
 const previewOf = ({ editor }: CommentEditorSurface) => (editor.kind === 'markdown' ? editor.preview : null)
 
-function isNearScreen({ range }: Passage): boolean {
+function isNearScreen({ range }: HighlightedPassage): boolean {
   const boxOf = (node: Node) => (node instanceof Element ? node : node.parentElement)?.getBoundingClientRect()
   const height = window.innerHeight
   const [start, end] = [boxOf(range.startContainer), boxOf(range.endContainer)]
@@ -123,7 +123,7 @@ function revealInEditor(surface: CommentEditorSurface, comment: AnchoredComment)
   return true
 }
 
-function openThreads(comments: readonly NoteComment[]): readonly NoteComment[] {
+function getOpenThreads(comments: readonly NoteComment[]): readonly NoteComment[] {
   const cached = cachedOpenThreads.get(comments)
   if (cached) return cached
   const threads = comments.filter(

@@ -42,11 +42,11 @@ export function SharedNoteHeader({
   onRename,
 }: HeaderProps) {
   const { t } = useTranslation()
-  const { copy, comments, hasNewVersion } = shared
+  const { note, comments, hasNewVersion } = shared
   const { session, saveState, message, nickname, isAuthor } = editing
-  const updated = parseServerDate(copy?.updatedAt)
+  const updated = parseServerDate(note?.updatedAt)
   const isEditing = session !== null
-  const permission = copy?.permission ?? 'view'
+  const permission = note?.permission ?? 'view'
   const renderBadge = (className: string) => (
     <Badge className={clsx('h-[18px]! px-1.5! text-xs!', className)}>{t(`guestPage.${permission}`)}</Badge>
   )
@@ -56,7 +56,7 @@ export function SharedNoteHeader({
     <div className="sticky top-0 z-20 border-line border-b bg-bg">
       <header className="flex h-[55px] items-center gap-1.5 pr-4 pl-6 max-md:gap-0 max-md:pr-1 max-md:pl-4">
         <div className="min-w-0 flex-1 leading-[17px]">
-          {isTitleShown && <b className="block truncate font-semibold">{copy?.title || t('guestPage.untitled')}</b>}
+          {isTitleShown && <b className="block truncate font-semibold">{note?.title || t('guestPage.untitled')}</b>}
           <span className="flex min-w-0 items-center gap-1.5 text-sm text-tertiary">
             <span className="truncate">
               {t('guestPage.sharedBy', { name: ownerName })}

@@ -35,11 +35,11 @@ const noHeadings: readonly SharedHeading[] = []
 export function SharedNoteView({ shareToken, askName }: { shareToken: string; askName: AskForName }) {
   const { t } = useTranslation()
   const shared = useSharedNote(shareToken)
-  const { info, copy, isLoading, loadError, needsPassword } = shared
+  const { info, note, isLoading, loadError, needsPassword } = shared
   const viewer = useViewer()
   const editing = useGuestEditing(shareToken, shared, viewer, askName)
   const { session } = editing
-  const canComment = !loadError && copy?.permission !== 'view'
+  const canComment = !loadError && note?.permission !== 'view'
   const unsendable = useUnsendableComment(shareToken, !isLoading && !canComment)
   const unsavedDrafts = [...editing.aside, ...(unsendable.draft ? [unsendable.draft] : [])]
   const scroller = useRef<HTMLDivElement>(null)
@@ -50,10 +50,10 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const [activeId, setActiveId] = useActiveHeading(headings, scroller)
   const [isOutlineOpen, setOutlineOpen] = useState(false)
   const [areCommentsOpen, setCommentsOpen] = useState(false)
-  const isTitlePassed = useTitlePassed(scroller, title, copy !== null && !session)
+  const isTitlePassed = useTitlePassed(scroller, title, note !== null && !session)
   const isPhone = useIsPhone()
   /** Links show the titles of readable notes. A guest can only read this one. */
-  const { noteId = '', title: noteTitle = '' } = copy ?? {}
+  const { noteId = '', title: noteTitle = '' } = note ?? {}
   const linkTitles = useMemo(() => new Map([[noteId, noteTitle]]), [noteId, noteTitle])
 
   const onTextRendered = useCallback((content: HTMLElement) => {
@@ -74,14 +74,14 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const unsavedTexts = unsavedDrafts.length > 0 && (
     <UnsavedGuestTexts
       drafts={unsavedDrafts}
-      savedTitle={copy?.title}
+      savedTitle={note?.title}
       isContinuable={(draft) => draft !== unsendable.draft && editing.isContinuable(draft)}
       onContinue={(draft) => void editing.startGuestEditing(draft)}
       onDrop={(draft) => (draft === unsendable.draft ? unsendable.remove() : editing.dropDraft(draft))}
     />
   )
 
-  if (isLoading && !copy) {
+  if (isLoading && !note) {
     return (
       <main role="status" className="flex h-dvh flex-col items-center justify-center gap-3 bg-bg text-tertiary">
         <Spinner className="size-5" />
@@ -94,7 +94,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
       <main className="grid h-dvh content-center justify-items-center bg-bg">
         <EmptyState
           failed
-          icon={copy ? <FileLock2 /> : <CloudOff />}
+          icon={note ? <FileLock2 /> : <CloudOff />}
           title={<span className="text-primary text-xl">{t('guestPage.noAccess')}</span>}
           description={loadError}
           action={
@@ -114,7 +114,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
       </PasswordScreen>
     )
   }
-  if (!copy || !info) return null
+  if (!note || !info) return null
 
   const Editor = editorOf(session?.note.contentFormat)
   return (
@@ -130,7 +130,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
         viewerName={viewer?.name ?? ''}
         isTitleShown={session !== null || isTitlePassed}
         canComment={canComment}
-        canEdit={canGuestEdit(copy)}
+        canEdit={canGuestEdit(note)}
         areCommentsOpen={areCommentsOpen}
         onToggleComments={() => setCommentsOpen(!areCommentsOpen)}
         onOpenOutline={headings.length > 0 ? () => setOutlineOpen(true) : undefined}
@@ -146,7 +146,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
                 key={session.key}
                 ref={editing.editor}
                 note={session.note}
-                editable={!copy.isLocked}
+                editable={!note.isLocked}
                 isGuest
                 onUpdate={(update) => editing.saveGuestEdit(session.key, update)}
                 onTitleTyping={() => void editing.editor.current?.flushSave()}
@@ -161,10 +161,10 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
                 ref={title}
                 className="mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]"
               >
-                {copy.title || t('guestPage.untitled')}
+                {note.title || t('guestPage.untitled')}
               </h1>
               <LinkTitles value={linkTitles}>
-                <SharedText copy={copy} onRendered={onTextRendered} />
+                <SharedText note={note} onRendered={onTextRendered} />
               </LinkTitles>
               <p className={clsx('mt-11 mb-6 text-center text-quaternary text-sm', areCommentsOpen && 'max-md:hidden')}>
                 {t('guestPage.via')}

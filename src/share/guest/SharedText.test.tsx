@@ -12,7 +12,7 @@ it('renders the beginning of a long text first, with its formulas, then the rest
   const copy = { content: JSON.stringify({ type: 'doc', content: [formula, ...lines] }), contentFormat: 'tiptap-json' }
   const counts: number[] = []
   const onDrawn = vi.fn((text: HTMLElement) => void counts.push(text.childElementCount))
-  const { container } = render(<SharedText copy={copy as never} onRendered={onDrawn} />)
+  const { container } = render(<SharedText note={copy as never} onRendered={onDrawn} />)
 
   await waitFor(() => expect(onDrawn).toHaveBeenCalledTimes(2))
   expect(counts[0]).toBeLessThan(900)
@@ -25,7 +25,7 @@ it('scrolls to the heading of a link, even if the page has another element with 
   const content = '[go](#%E7%BB%93%E5%B0%BE) [up](#root)\n\n# Root\n\n## 结尾'
   const page = render(
     <div id="root">
-      <SharedText copy={{ content, contentFormat: 'markdown' }} onRendered={() => {}} />
+      <SharedText note={{ content, contentFormat: 'markdown' }} onRendered={() => {}} />
     </div>,
   )
   const reached: (string | null)[] = []
@@ -48,7 +48,7 @@ it.each(['markdown', 'tiptap-json'] as const)('links only to notes that the read
   const copy = { content: format === 'markdown' ? text.markdown : JSON.stringify(text[format]), contentFormat: format }
   const page = render(
     <LinkTitles value={new Map([[own, 'This note']])}>
-      <SharedText copy={copy} onRendered={() => {}} />
+      <SharedText note={copy} onRendered={() => {}} />
     </LinkTitles>,
   )
   const here = await page.findByText('here')

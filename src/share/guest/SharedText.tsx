@@ -11,11 +11,11 @@ import {
 } from 'react'
 import type { SharedNoteContent } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
-import { sanitizeSharedHtml } from '@/content/sanitize'
+import { sanitizeGuestHtml } from '@/content/sanitize'
 import { frameSidewaysPictures } from '@/content/sidewaysPictures'
 import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
 import { useSelectAll } from '@/ui/useSelectAll'
-import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
+import { handleSharedContentClick, type OpenPictures, prepareSharedLinks, sizeSharedImages } from './contentClicks'
 import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/placeholders'
 import { prepareRendering, renderSharedPieces } from './text/renderContent'
 import { LinkTitles, useSharedMarkdown } from './text/SharedMarkdown'
@@ -27,7 +27,7 @@ import '@/editor/nodes/code/code.css'
 import './sharedText.css'
 
 interface SharedTextProps {
-  copy: Pick<SharedNoteContent, 'content' | 'contentFormat'>
+  note: Pick<SharedNoteContent, 'content' | 'contentFormat'>
   /**
    * Called once the text is in the page; formulas and diagrams may follow later. Called twice for long texts: after the
    * first screens, and after the rest.
@@ -45,13 +45,13 @@ const zoomRules: ZoomRules = {
 /** Lets the browser paint the beginning of a long text before the rest is added, in milliseconds. */
 const restDelay = 50
 
-export function SharedText({ copy, onRendered }: SharedTextProps) {
-  const { content, contentFormat } = copy
-  const [viewer, setViewer] = useState<OpenPictures | null>(null)
+export function SharedText({ note, onRendered }: SharedTextProps) {
+  const { content, contentFormat } = note
+  const [gallery, setGallery] = useState<OpenPictures | null>(null)
   const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
   const showPicture = (event: MouseEvent) => {
     const pictures = handleSharedContentClick(event.nativeEvent)
-    if (pictures) setViewer(pictures)
+    if (pictures) setGallery(pictures)
   }
 
   const sharedProps = {
@@ -65,7 +65,7 @@ export function SharedText({ copy, onRendered }: SharedTextProps) {
       ) : (
         <SharedHtml {...sharedProps} content={content} onRendered={onRendered} />
       )}
-      {viewer && <PictureViewer {...viewer} zoom={zoomRules} isGallery onClose={() => setViewer(null)} />}
+      {gallery && <PictureViewer {...gallery} zoom={zoomRules} isGallery onClose={() => setGallery(null)} />}
     </>
   )
 }
@@ -104,7 +104,7 @@ function SharedHtml({ content, onRendered, ...others }: TextProps) {
     void prepareRendering(content).then(() => {
       if (!isCurrent) return
       const [beginning, rest] = renderPieces()
-      element.current?.replaceChildren(sanitizeSharedHtml(beginning))
+      element.current?.replaceChildren(sanitizeGuestHtml(beginning))
       setRendered({ content, rest })
     })
     return () => {
@@ -115,7 +115,7 @@ function SharedHtml({ content, onRendered, ...others }: TextProps) {
   useEffect(() => {
     if (!rendered?.rest) return
     const timer = setTimeout(() => {
-      element.current?.append(sanitizeSharedHtml(rendered.rest))
+      element.current?.append(sanitizeGuestHtml(rendered.rest))
       setRendered({ ...rendered, rest: '' })
     }, restDelay)
     return () => clearTimeout(timer)
@@ -147,7 +147,7 @@ function ContentEffects({ content, element, onRendered }: ContentEffectsProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each text
   useLayoutEffect(() => {
     if (!element.current) return
-    markSharedLinks(element.current, linkTitles)
+    prepareSharedLinks(element.current, linkTitles)
     onRendered(element.current)
   }, [content, element, onRendered])
 

@@ -123,7 +123,7 @@ export function sizeSharedImages(content: Element): void {
 }
 
 /** Disables links to notes that aren't in `notes` (titles by id). External links open in a new tab. */
-export function markSharedLinks(content: Element, notes: ReadonlyMap<string, string>): void {
+export function prepareSharedLinks(content: Element, notes: ReadonlyMap<string, string>): void {
   for (const link of content.querySelectorAll('a')) {
     const address = link.getAttribute('href') ?? ''
     if (/^note:/i.test(address) && !notes.has(parseNoteLink(address)?.noteId ?? '')) link.removeAttribute('href')

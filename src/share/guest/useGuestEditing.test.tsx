@@ -53,7 +53,7 @@ async function startWriting() {
     const shared = useSharedNote('token')
     return { shared, editing: useGuestEditing('token', shared, null, async () => 'Jonas') }
   })
-  await waitFor(() => expect(result.current.shared.copy).not.toBeNull())
+  await waitFor(() => expect(result.current.shared.note).not.toBeNull())
   await act(() => result.current.editing.startGuestEditing())
   expect(result.current.editing.session).not.toBeNull()
   return result
@@ -67,7 +67,7 @@ it('keeps unsaved text and shows a message when the link becomes read-only', asy
   await act(async () =>
     saveGuestEdit(session?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
   )
-  await waitFor(() => expect(page.current.shared.copy?.permission).toBe('view'))
+  await waitFor(() => expect(page.current.shared.note?.permission).toBe('view'))
   expect(page.current.editing).toMatchObject({
     session: null,
     message: 'This link no longer allows editing',
@@ -82,12 +82,12 @@ it('shows the saved text after editing, even if the note can’t be loaded again
   const { session, saveGuestEdit } = page.current.editing
   const update = { title: 'Barrel and hose', content: 'Water it', contentText: 'Water it' }
   await act(async () => saveGuestEdit(session?.key ?? 0, { ...update, _noteId: '' }))
-  expect(page.current.shared.copy).toMatchObject({ ...update, version: 2 })
+  expect(page.current.shared.note).toMatchObject({ ...update, version: 2 })
   vi.mocked(api.getSharedContent).mockRejectedValue(new TypeError('no network'))
   permission = 'view'
   await act(() => vi.advanceTimersByTimeAsync(5000))
   expect(page.current.editing.session).toBeNull()
-  expect(page.current.shared.copy).toMatchObject(update)
+  expect(page.current.shared.note).toMatchObject(update)
 })
 
 it('ends editing while the link is read-only, and clears the message afterwards', async () => {
@@ -102,7 +102,7 @@ it('ends editing while the link is read-only, and clears the message afterwards'
   permission = 'edit'
   await act(() => vi.advanceTimersByTimeAsync(5000))
   expect(page.current.editing.message).toBe('')
-  expect(page.current.shared.copy?.permission).toBe('edit')
+  expect(page.current.shared.note?.permission).toBe('edit')
 })
 
 it('continues the unsaved draft once the owner has unlocked the note', async () => {
@@ -114,7 +114,7 @@ it('continues the unsaved draft once the owner has unlocked the note', async () 
   await act(async () =>
     saveGuestEdit(session?.key ?? 0, { title: 'Barrel', content: 'Water it', contentText: 'Water it', _noteId: '' }),
   )
-  await waitFor(() => expect(page.current.shared.copy?.isLocked).toBe(1))
+  await waitFor(() => expect(page.current.shared.note?.isLocked).toBe(1))
   expect(page.current.editing).toMatchObject({ session: null, aside: [{ content: 'Water it' }] })
   expect(page.current.editing.message).toMatch(/locked/)
   isLocked = 0
@@ -146,7 +146,7 @@ it('shows a message while the server is away, then loads and opens the editor by
     const shared = useSharedNote('token')
     return { shared, editing: useGuestEditing('token', shared, null, async () => 'Jonas') }
   })
-  await waitFor(() => expect(result.current.shared.copy).not.toBeNull())
+  await waitFor(() => expect(result.current.shared.note).not.toBeNull())
   const poll = vi.mocked(api.pollSharedNote)
   const answer = poll.getMockImplementation()!
   poll.mockRejectedValue(new DOMException('no answer', 'AbortError'))
@@ -174,7 +174,7 @@ it('goes on after each renewal of an expired session', async () => {
       .mockResolvedValueOnce({ version, updatedAt: '' })
     const update = { title: 'Barrel', content: `Water ${version}`, contentText: '', _noteId: '' }
     await act(async () => page.current.editing.saveGuestEdit(page.current.editing.session?.key ?? 0, update))
-    await waitFor(() => expect(page.current.shared.copy?.version).toBe(version))
+    await waitFor(() => expect(page.current.shared.note?.version).toBe(version))
   }
   expect(page.current.editing.session).not.toBeNull()
 })

@@ -27,9 +27,9 @@ const messageDelay = 4000
 const retryDelay = 2000
 
 /** Whether the link allows editing. Notes stored as HTML can't be edited, since they would lose their formatting. */
-export function canGuestEdit(copy: SharedNoteContent): boolean {
-  const isHtml = copy.contentFormat !== 'markdown' && detectFormat(copy.content) === 'html'
-  return !getEditRefusal(copy) && !isHtml
+export function canGuestEdit(note: SharedNoteContent): boolean {
+  const isHtml = note.contentFormat !== 'markdown' && detectFormat(note.content) === 'html'
+  return !getEditRefusal(note) && !isHtml
 }
 
 /** Why the link doesn't allow editing. The owner can change this at any time. */
@@ -48,7 +48,7 @@ interface EditorSession {
 
 /** Editing by a share link. Text stays on the device until the server has confirmed it. */
 export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: Viewer | null, askName: AskForName) {
-  const { copy, setCopy, accessToken, version, setNewVersion, refreshSharedContent } = shared
+  const { note, setNote, accessToken, version, setNewVersion, refreshSharedContent } = shared
   const [session, setSession] = useState<EditorSession | null>(null)
   const [saveState, setSaveState] = useState<GuestSaveState>('idle')
   const [message, setMessage] = useState('')
@@ -60,7 +60,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const nickname = ownName || storedName
   const saver = useRef<GuestSaver | null>(null)
   const editor: RefObject<EditorHandle | null> = useRef(null)
-  const isAuthor = viewer !== null && copy?.ownerId === viewer.id
+  const isAuthor = viewer !== null && note?.ownerId === viewer.id
 
   const isGuarded = shared.info?.needPassword
 
@@ -110,7 +110,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     version.current = saved.version
     hasRetriedSignIn.current = false
     setNewVersion(false)
-    setCopy((before) => before && { ...before, ...saved, contentFormat: saved.contentFormat ?? before.contentFormat })
+    setNote((before) => before && { ...before, ...saved, contentFormat: saved.contentFormat ?? before.contentFormat })
     setSession((before) => before && withVersion(before, saved))
     setSaveState('saved')
   })
@@ -193,10 +193,10 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }, [beginOpening])
 
   // The link may expire while the guest is writing.
-  const isClosed = copy === null || shared.loadError !== '' || shared.needsPassword
+  const isClosed = note === null || shared.loadError !== '' || shared.needsPassword
   const takeOverOrphaned = useEffectEvent(() => {
     if (session) return
-    const isMissing = ({ title, content }: GuestDraft) => title !== copy?.title || content !== copy.content
+    const isMissing = ({ title, content }: GuestDraft) => title !== note?.title || content !== note.content
     // Drafts that equal the stored text were saved, but their page was closed before the response.
     changeUnsavedDrafts(takeOverGuestDrafts(shareToken, { isOpen: true }).filter(isMissing))
   })
@@ -218,7 +218,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     if (isClosed) close()
   }, [isClosed])
 
-  const refusal = copy && getEditRefusal(copy)
+  const refusal = note && getEditRefusal(note)
   const onEditRefused = useEffectEvent((reason: NonNullable<typeof refusal>) => {
     if (session) void leaveEditing(t(`guestPage.${reason}`))
   })
@@ -275,10 +275,10 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }
 
   const startGuestEditing = async (draft?: GuestDraft) => {
-    if (!copy || isOpening) return
+    if (!note || isOpening) return
     /** Signed-in users need no nickname. */
     let signedInUser = isAuthor ? viewer : null
-    if (copy.permission === 'edit_auth') {
+    if (note.permission === 'edit_auth') {
       try {
         signedInUser = await fetchViewer()
         if (!signedInUser) {
@@ -292,7 +292,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     }
     if (signedInUser && !nickname) setOwnName(signedInUser.name.trim() || t('guestPage.author'))
     else if (!nickname && !(await askName('edit'))) return
-    const content = await prepareEditor(copy)
+    const content = await prepareEditor(note)
     if (!content || !canGuestEdit(content)) return
     const isCurrent = draft !== undefined && isContinuable(draft, content)
     if (isCurrent) changeUnsavedDrafts(unsavedDrafts.filter((one) => one !== draft))
@@ -322,7 +322,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }
 
   return {
-    session: session,
+    session,
     editor,
     saveState,
     message,
@@ -331,7 +331,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     isAuthor,
     aside: unsavedDrafts,
     isContinuable: (draft: GuestDraft) =>
-      !session && !isClosed && copy !== null && canGuestEdit(copy) && isContinuable(draft, copy),
+      !session && !isClosed && note !== null && canGuestEdit(note) && isContinuable(draft, note),
     startGuestEditing,
     refreshGuestContent,
     saveGuestEdit: (key: number, update: EditorUpdate) => {
@@ -354,21 +354,21 @@ function isContinuable(draft: GuestDraft, { version, contentFormat = 'tiptap-jso
   return draft.version === version && draft.contentFormat === contentFormat
 }
 
-function toNote(shareToken: string, copy: SharedNoteContent): Note {
-  const { noteId = shareToken, title, contentText, updatedAt, contentFormat = 'tiptap-json' } = copy
+function toNote(shareToken: string, sharedNote: SharedNoteContent): Note {
+  const { noteId = shareToken, title, contentText, updatedAt, contentFormat = 'tiptap-json' } = sharedNote
   return {
     id: noteId,
     userId: '',
     notebookId: '',
     workspaceId: null,
     title,
-    content: copy.content || (contentFormat === 'markdown' ? '' : '{}'),
+    content: sharedNote.content || (contentFormat === 'markdown' ? '' : '{}'),
     contentText,
     contentFormat,
-    version: copy.version ?? 0,
+    version: sharedNote.version ?? 0,
     createdAt: updatedAt,
     updatedAt,
-    isLocked: copy.isLocked ? 1 : 0,
+    isLocked: sharedNote.isLocked ? 1 : 0,
     isPinned: 0,
     isFavorite: 0,
     isArchived: 0,

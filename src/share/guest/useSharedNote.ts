@@ -15,7 +15,7 @@ export const passwordRequired = 'SHARE_PASSWORD_REQUIRED'
 /** Loads a shared note: the link's settings, password, text and comments. Polls for changes every 5 seconds. */
 export function useSharedNote(shareToken: string) {
   const [info, setInfo] = useState<SharedNoteInfo | null>(null)
-  const [copy, setCopy] = useState<SharedNoteContent | null>(null)
+  const [note, setNote] = useState<SharedNoteContent | null>(null)
   const [comments, setComments] = useState<readonly NoteComment[]>([])
   const [isLoading, setLoading] = useState(true)
   const [loadError, setLoadError] = useState('')
@@ -28,7 +28,7 @@ export function useSharedNote(shareToken: string) {
 
   const showContent = useCallback((content: SharedNoteContent) => {
     version.current = content.version || null
-    setCopy(content)
+    setNote(content)
     setNewVersion(false)
   }, [])
 
@@ -78,14 +78,14 @@ export function useSharedNote(shareToken: string) {
     }
   }
 
-  const isOpen = copy !== null && !isLoading && !needsPassword && !loadError
+  const isOpen = note !== null && !isLoading && !needsPassword && !loadError
   useEffect(() => {
     if (!isOpen) return
     const timer = setInterval(async () => {
       try {
         const { version: newest, permission, isLocked } = await api.pollSharedNote(shareToken, accessToken)
         if (version.current && newest > version.current) setNewVersion(true)
-        setCopy((before) => {
+        setNote((before) => {
           const isSame = before?.permission === permission && !!before.isLocked === !!isLocked
           return before && !isSame ? { ...before, permission, isLocked } : before
         })
@@ -105,8 +105,8 @@ export function useSharedNote(shareToken: string) {
 
   return {
     info,
-    copy,
-    setCopy,
+    note,
+    setNote,
     comments,
     addComment: (comment: NoteComment) =>
       setComments((before) => [...before.filter(({ id }) => id !== comment.id), comment]),

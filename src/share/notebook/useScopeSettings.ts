@@ -110,11 +110,11 @@ export function useScopeSettings(
   const changeInvite = (
     change: NotebookShareLinkChange,
     base: Parameters<typeof api.updateNotebookShareLink>[2],
-    done: string,
+    successText: string,
   ) =>
     run(
       async () => setInvitation(await api.updateNotebookShareLink(notebookId, change, base)),
-      done,
+      successText,
       t('sharingScope.failed'),
       false,
     )
@@ -152,7 +152,7 @@ export function useScopeSettings(
     },
 
     saveInvite: async () => {
-      const { form, filled } = inviteForm
+      const { form, mergeBase } = inviteForm
       const settings = inviteSettingsOf(form)
       const { maxUses } = settings
       if (maxUses !== null && !(Number.isSafeInteger(maxUses) && maxUses >= 1)) {
@@ -166,7 +166,7 @@ export function useScopeSettings(
             ? api.updateNotebookShareLink(
                 notebookId,
                 { ...settings, ...tokenField },
-                { ...inviteSettingsOf(filled), ...tokenField },
+                { ...inviteSettingsOf(mergeBase), ...tokenField },
               )
             : api.createNotebookShareLink(notebookId, settings),
           async () => {
@@ -211,7 +211,7 @@ export function useScopeSettings(
     },
 
     savePublication: async () => {
-      const { form, filled } = publicationForm
+      const { form, mergeBase } = publicationForm
       const needsSecret = form.accessMode === 'code' || form.accessMode === 'password'
       // Ignores a secret that was typed before the user chose a mode without one.
       const secret = needsSecret && form.secret.trim()
@@ -222,7 +222,7 @@ export function useScopeSettings(
       const token = (isPublic && publication?.token) || null
       const save = async () => {
         const settings = { ...publicSettingsOf(form), token, ...(secret && { secret }) }
-        const base = { ...publicSettingsOf(filled), token, passwordMark: filled.passwordMark }
+        const base = { ...publicSettingsOf(mergeBase), token, passwordMark: mergeBase.passwordMark }
         const saved = await showTheirsOnConflict(
           publicationApi.savePublication(notebookId, settings, base),
           async () => {

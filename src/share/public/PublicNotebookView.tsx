@@ -175,7 +175,7 @@ function NotebookReader({ notebook }: { notebook: PublicNotebook }) {
               <LinkTitles value={titlesById}>
                 <SharedText
                   key={note.id}
-                  copy={{
+                  note={{
                     content: note.content,
                     contentFormat: note.contentFormat === 'md' ? 'markdown' : note.contentFormat,
                   }}

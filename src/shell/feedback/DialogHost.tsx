@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { announce } from '@/lib/events'
 import { lazyComponent } from '@/ui/lazyComponent'
-import { getFocusTarget, returnFocus, returnFocusSoon } from '@/ui/returnFocus'
+import { captureFocus, returnFocus, returnFocusSoon } from '@/ui/returnFocus'
 import { type DialogRequest, setDialogHost } from './dialogs'
 
 interface HostedRequest {
@@ -51,7 +51,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
     setDialogHost({
       push: (request) => {
         const id = ++lastId
-        setRequests([...requests.current, { id, request, origin: getFocusTarget(), open: true, isReady: false }])
+        setRequests([...requests.current, { id, request, origin: captureFocus(), open: true, isReady: false }])
         return id
       },
       resolve: closeRequest,

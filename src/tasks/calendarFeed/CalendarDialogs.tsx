@@ -2,7 +2,7 @@ import { lazyDialog } from '@/ui/lazyComponent'
 import { showCalendarDialog, useCalendarDialog } from './openDialog'
 
 const CalendarFeedDialog = lazyDialog(async () => (await import('./CalendarFeedDialog')).CalendarFeedDialog)
-const CalendarCopiesDialog = lazyDialog(
+const ExportTargetsDialog = lazyDialog(
   async () => (await import('./CalendarExportTargetsDialog')).CalendarExportTargetsDialog,
 )
 
@@ -10,5 +10,5 @@ export function CalendarDialogs() {
   const dialog = useCalendarDialog()
   const close = () => showCalendarDialog(null)
   if (dialog === 'feed') return <CalendarFeedDialog onClose={close} />
-  return dialog === 'copies' && <CalendarCopiesDialog onClose={close} />
+  return dialog === 'copies' && <ExportTargetsDialog onClose={close} />
 }

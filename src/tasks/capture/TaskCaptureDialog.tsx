@@ -40,7 +40,7 @@ interface UnsentCapture {
 interface TaskCaptureDialogProps {
   source: CaptureSource
   /** The source's text is no longer selected: the title is preselected, so that typing replaces it. */
-  isEarlier: boolean
+  isDeselected: boolean
   onClose(): void
 }
 
@@ -55,10 +55,10 @@ const store = openUnsentStore<UnsentCapture>('task-captures')
 const maxWait = 1000
 
 /** Captures a task quickly; project and schedule can be set later. */
-export function TaskCaptureDialog({ source: initialSource, isEarlier, onClose }: TaskCaptureDialogProps) {
+export function TaskCaptureDialog({ source: initialSource, isDeselected, onClose }: TaskCaptureDialogProps) {
   const { t } = useTranslation()
   const selected = initialSource.text.trim()
-  const [unsent] = useState(() => (selected && !isEarlier ? undefined : takeOverUnsentCapture()))
+  const [unsent] = useState(() => (selected && !isDeselected ? undefined : takeOverUnsentCapture()))
   const [recordId] = useState(() => unsent?.id ?? randomUuid())
   const [source, setSource] = useState(unsent?.content.source ?? initialSource)
   const [title, setTitle] = useState(() => unsent?.content.title ?? titleFrom(selected))
@@ -74,8 +74,8 @@ export function TaskCaptureDialog({ source: initialSource, isEarlier, onClose }:
   const attempt = useRef(unsent?.content.attempt ?? { content: '', clientKey: '' })
   const titleField = useRef<HTMLInputElement>(null)
   useEffect(() => {
-    if (isEarlier && !unsent) titleField.current?.select()
-  }, [isEarlier, unsent])
+    if (isDeselected && !unsent) titleField.current?.select()
+  }, [isDeselected, unsent])
 
   const parsed = useMemo(() => parseQuickCapture(title), [title])
   const recognizedParts = parsed.recognizedRanges
@@ -152,7 +152,7 @@ export function TaskCaptureDialog({ source: initialSource, isEarlier, onClose }:
       description={
         <>
           {t('tasks.capture.subtitle')}
-          {space.hasOthers && (
+          {space.hasOtherSpaces && (
             <span className="block text-primary">
               <IconText text={space.icon} /> {space.name}
             </span>

@@ -15,7 +15,7 @@ const TaskCaptureDialog = lazyDialog(async () => (await import('./TaskCaptureDia
 export function TaskQuickCapture() {
   const [source, setSource] = useState<CaptureSource | null>(null)
   /** Whether the text in `source` is no longer selected. */
-  const [isEarlier, setEarlier] = useState(false)
+  const [isDeselected, setDeselected] = useState(false)
   const lastSelection = useRef(emptySource)
 
   useEffect(() => {
@@ -34,7 +34,7 @@ export function TaskQuickCapture() {
       }
       const fields = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
       const { text } = lastSelection.current
-      setEarlier(!('text' in fields) && text !== '' && readSelection(document.activeElement)?.text !== text)
+      setDeselected(!('text' in fields) && text !== '' && readSelection(document.activeElement)?.text !== text)
       setSource({ ...lastSelection.current, ...fields })
     }
     const openByKey = (event: KeyboardEvent) => {
@@ -53,5 +53,5 @@ export function TaskQuickCapture() {
       controller.abort()
     }
   }, [])
-  return source && <TaskCaptureDialog source={source} isEarlier={isEarlier} onClose={() => setSource(null)} />
+  return source && <TaskCaptureDialog source={source} isDeselected={isDeselected} onClose={() => setSource(null)} />
 }

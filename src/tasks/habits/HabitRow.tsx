@@ -62,7 +62,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
 
   const checkIn = async (status: CheckinStatus) => {
     clearTimeout(blurTimer.current)
-    const currentDraft = releaseOutdatedNote() ? null : draft
+    const currentDraft = sendOutdatedNote() ? null : draft
     const sent = currentDraft?.note ?? stored
     sendingNote.current = sent
     try {
@@ -76,7 +76,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   }
 
   /** Sends a note of an earlier day's check-in, which isn't used for today's. Returns false if there is none. */
-  const releaseOutdatedNote = (): boolean => {
+  const sendOutdatedNote = (): boolean => {
     if (!draft || !isOutdated(draft)) return false
     setDraft(null)
     void taskOffline()?.then(({ flush }) => flush())
@@ -88,7 +88,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   // No need to wait for a pending check-in: requests arrive in order.
   const saveNote = useEffectEvent(async () => {
     clearTimeout(blurTimer.current)
-    if (!draft || draft.note === sendingNote.current || habit.canManage === false || releaseOutdatedNote()) return
+    if (!draft || draft.note === sendingNote.current || habit.canManage === false || sendOutdatedNote()) return
     if (!habit.todayStatus || isArchived) return
     try {
       await checkIn(habit.todayStatus)

@@ -36,7 +36,7 @@ import {
   type TaskInboxItem,
   withPendingCaptures,
 } from '../capture/inbox'
-import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
+import { PanelFrame, type PlanningPanelProps, useExpanded } from '../panels/PanelFrame'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatTaskDueLabel } from '../planning/dueLabel'
 import { TaskCheck } from '../rows/statusAndPriority'
@@ -70,8 +70,8 @@ export function TaskInbox(props: TaskInboxProps) {
 
   /** Resolves to false if the list may be outdated. */
   const load = useCallback(
-    async (isVisible: boolean): Promise<boolean> => {
-      if (isVisible) setLoading(true)
+    async (isForeground: boolean): Promise<boolean> => {
+      if (isForeground) setLoading(true)
       let isFresh = false
       try {
         const answer = await loadFresh(listTaskInbox)
@@ -81,7 +81,7 @@ export function TaskInbox(props: TaskInboxProps) {
         isFresh = answer.value.isFresh
       } catch (error) {
         console.error('[TaskInbox] load failed', error)
-        if (isVisible) toast.error(t('taskInbox.loadFailed'))
+        if (isForeground) toast.error(t('taskInbox.loadFailed'))
       }
       setLoading(false)
       return isFresh
@@ -145,7 +145,7 @@ export function TaskInbox(props: TaskInboxProps) {
       return response?.count
     }, ['[TaskInbox] complete failed', 'completeFailed'])
   return (
-    <PlanningPanel
+    <PanelFrame
       icon={
         <>
           <Inbox />
@@ -217,7 +217,7 @@ export function TaskInbox(props: TaskInboxProps) {
           )}
         </div>
       )}
-    </PlanningPanel>
+    </PanelFrame>
   )
 }
 

@@ -18,7 +18,7 @@ import { refusalText } from '@/workspace/workspaces'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
-import { PlanningPanel, type TaskListPanelProps, useExpanded } from '../panels/PlanningPanel'
+import { PanelFrame, type TaskListPanelProps, useExpanded } from '../panels/PanelFrame'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
   emptyDayPlan,
@@ -57,19 +57,19 @@ export function MyDay(props: TaskListPanelProps) {
   const [isSaving, setSaving] = useState(false)
   const { loadFresh, markChanged } = useFreshLoad()
   // null until the list is loaded: deleted tasks can't be detected before.
-  const knownIds = useMemo(
+  const existingIds = useMemo(
     () => (list.state === 'ready' ? new Set(tasks.map(({ id }) => id)) : null),
     [list.state, tasks],
   )
   const plan = useMemo(() => {
     const { taskIds, focusTaskIds } = storedPlan ?? emptyDayPlan(day)
-    return normalizeDayPlanIds(taskIds.map(toServerId), focusTaskIds.map(toServerId), knownIds)
-  }, [storedPlan, day, toServerId, knownIds])
+    return normalizeDayPlanIds(taskIds.map(toServerId), focusTaskIds.map(toServerId), existingIds)
+  }, [storedPlan, day, toServerId, existingIds])
 
   /** Resolves to false if the plan may be outdated. */
   const load = useCallback(
-    async (isVisible: boolean): Promise<boolean> => {
-      if (isVisible) setLoading(true)
+    async (isForeground: boolean): Promise<boolean> => {
+      if (isForeground) setLoading(true)
       let isFresh = false
       try {
         const answer = await loadFresh(() => fetchDayPlan(day))
@@ -82,7 +82,7 @@ export function MyDay(props: TaskListPanelProps) {
         }
       } catch (error) {
         console.error('[MyDay] load failed', error)
-        if (isVisible) toast.error(t('myDay.loadFailed'))
+        if (isForeground) toast.error(t('myDay.loadFailed'))
       }
       setLoading(false)
       return isFresh
@@ -105,7 +105,7 @@ export function MyDay(props: TaskListPanelProps) {
   const save = async (next: DayPlanIds) => {
     if (isSaving) return
     const before = storedPlan
-    const ids = normalizeDayPlanIds(next.taskIds, next.focusTaskIds, knownIds)
+    const ids = normalizeDayPlanIds(next.taskIds, next.focusTaskIds, existingIds)
     setStoredPlan({ ...(storedPlan ?? emptyDayPlan(day)), ...ids })
     setSaving(true)
     markChanged()
@@ -147,7 +147,7 @@ export function MyDay(props: TaskListPanelProps) {
       .slice(0, maxResults)
   }, [tasks, now, plan.taskIds, query])
   return (
-    <PlanningPanel
+    <PanelFrame
       icon={<Sun />}
       title={t('myDay.title')}
       detail={formatMyDay(day)}
@@ -157,7 +157,7 @@ export function MyDay(props: TaskListPanelProps) {
       onToggle={toggle}
       actions={
         <>
-          {(planned.length > 0 || (isLoaded && knownIds !== null)) && (
+          {(planned.length > 0 || (isLoaded && existingIds !== null)) && (
             <>
               <Meter percent={percent} className="w-30 max-md:hidden" />
               <span className="text-sm text-tertiary tabular-nums">
@@ -199,10 +199,10 @@ export function MyDay(props: TaskListPanelProps) {
                 </span>
               )}
             </h2>
-            {planned.length === 0 && isLoaded && knownIds !== null && (
+            {planned.length === 0 && isLoaded && existingIds !== null && (
               <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
             )}
-            {planned.length === 0 && !(isLoaded && knownIds !== null) && (
+            {planned.length === 0 && !(isLoaded && existingIds !== null) && (
               <EmptyState failed title={t('myDay.loadFailed')} />
             )}
             <ul className="pt-1">
@@ -273,7 +273,7 @@ export function MyDay(props: TaskListPanelProps) {
               <SearchField label={t('myDay.search')} value={search} onChange={setSearch} />
             </form>
             <h2 className="pb-1 font-semibold text-md">{t(query ? 'myDay.searchResults' : 'myDay.suggestions')}</h2>
-            {candidates.length === 0 && knownIds !== null && (
+            {candidates.length === 0 && existingIds !== null && (
               <p className="py-3 text-tertiary">{t('myDay.noSuggestions')}</p>
             )}
             <ul className="-mx-2">
@@ -298,6 +298,6 @@ export function MyDay(props: TaskListPanelProps) {
           </div>
         </div>
       )}
-    </PlanningPanel>
+    </PanelFrame>
   )
 }

@@ -3,30 +3,30 @@ import { personalWorkspace } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { onStorageFull } from '@/offline'
 import { mergeTasks } from '../model/lists'
+import { createApiMembers } from './apiMembers'
 import { withPendingOps } from './changes'
 import { moveTasksToPersonalSpace } from './closedSpaces'
 import { createLaterDeletion } from './deleteLater'
-import { createMembers } from './members'
 import { createNewTaskMembers } from './newTasks'
 import { dropPlanCopies, moveCapturedTasks } from './planning'
 import { createRefusedChanges } from './refused'
-import type { ServerMembers } from './replay'
+import type { ServerApi } from './replay'
 import { isBeingSent, listPendingScopes, loadTaskOfflineState, shrinkTaskCopies, withTaskQueueLock } from './state'
 import { createTaskSync, type TaskOfflineOptions } from './taskSync'
 
 export type { RefusedChange } from './refused'
 export type { TaskOfflineOptions } from './taskSync'
 
-export type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
+export type TaskOffline = ReturnType<typeof createTaskOffline>
 
 const maxPrefetched = 1000
 
-export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
+export function createTaskOffline(server: ServerApi, options: TaskOfflineOptions) {
   onStorageFull(dropPlanCopies)
   onStorageFull(shrinkTaskCopies)
   const sync = createTaskSync(server, options)
   const { getScope, flush, change, createIdResolver, resolveTaskId } = sync
-  const members = createMembers(server, sync)
+  const members = createApiMembers(server, sync)
 
   function storeLoadedTasks(loaded: readonly Task[], deleted: ReadonlySet<string>): void {
     const scope = getScope()
@@ -82,7 +82,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     listStoredTasks,
     hasPendingChanges,
     pending,
-    readTaskIds: createIdResolver,
+    createIdResolver,
     resolveTaskId,
   }
 }

@@ -31,14 +31,14 @@ export function newOp(
   return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...fields }
 }
 
-/** The tasks after this change. `known`: more tasks to search if the list doesn't contain the changed one. */
+/** The tasks after this change. `extra`: more tasks to search if the list doesn't contain the changed one. */
 export function applyToTasks(
   tasks: readonly OfflineTask[],
   op: TaskOfflineOp,
-  { known, idMap, workspace }: { known: readonly OfflineTask[]; idMap: Record<string, string>; workspace: string },
+  { extra, idMap, workspace }: { extra: readonly OfflineTask[]; idMap: Record<string, string>; workspace: string },
 ): OfflineTask[] {
   const id = resolveMappedId(idMap, op.entityId)
-  const find = () => tasks.find((task) => task.id === id) ?? known.find((task) => task.id === id)
+  const find = () => tasks.find((task) => task.id === id) ?? extra.find((task) => task.id === id)
   switch (op.kind) {
     case 'task.create':
       if (op.isOrphan) return [...tasks]
@@ -83,10 +83,10 @@ function buildLocalTask(id: string, data: Data, workspace: string, time: string)
 export function applyToHabits(
   habits: readonly OfflineHabit[],
   op: TaskOfflineOp,
-  { known, idMap, workspace }: { known: readonly OfflineHabit[]; idMap: Record<string, string>; workspace: string },
+  { extra, idMap, workspace }: { extra: readonly OfflineHabit[]; idMap: Record<string, string>; workspace: string },
 ): OfflineHabit[] {
   const id = resolveMappedId(idMap, op.entityId)
-  const habit = habits.find((one) => one.id === id) ?? known.find((one) => one.id === id)
+  const habit = habits.find((one) => one.id === id) ?? extra.find((one) => one.id === id)
   function change(fields: Partial<OfflineHabit>): OfflineHabit[] {
     return habit ? upsertById(habits, { ...habit, ...fields, id, updatedAt: timeOf(op) }) : [...habits]
   }
@@ -167,9 +167,9 @@ export function withPendingOps(state: TaskOfflineState, workspace: string, queue
   const { idMap } = state
   return {
     ...state,
-    tasks: queue.reduce((tasks, op) => applyToTasks(tasks, op, { known: state.tasks, idMap, workspace }), state.tasks),
+    tasks: queue.reduce((tasks, op) => applyToTasks(tasks, op, { extra: state.tasks, idMap, workspace }), state.tasks),
     habits: queue.reduce(
-      (habits, op) => applyToHabits(habits, op, { known: state.habits, idMap, workspace }),
+      (habits, op) => applyToHabits(habits, op, { extra: state.habits, idMap, workspace }),
       state.habits,
     ),
   }
@@ -187,9 +187,9 @@ export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp, isAl
     .filter((one) => isAmendable(one) && one.kind === op.kind && one.data?.checkinDate === op.data?.checkinDate)
     .at(-1)
   if (op.kind === 'habit.archive') return [...queue.filter((one) => one !== last), op]
-  const newKind = op.kind === 'task.update' ? 'task.create' : op.kind === 'habit.update' ? 'habit.create' : null
+  const createKind = op.kind === 'task.update' ? 'task.create' : op.kind === 'habit.update' ? 'habit.create' : null
   const creation =
-    isCompletion(op.data) || !isAlone ? undefined : queue.find((one) => isAmendable(one) && one.kind === newKind)
+    isCompletion(op.data) || !isAlone ? undefined : queue.find((one) => isAmendable(one) && one.kind === createKind)
   const target = last ?? creation
   if (!target || !canMerge(target, op) || isLocalEntityId(op.data?.parentId)) return [...queue, op]
   return queue.map((one) => (one === target ? mergeOps(target, op) : one))
@@ -273,7 +273,7 @@ export function afterDeletion(
 }
 
 /** Replaces a local id with the server's id after the record was created there. */
-export function remap(state: TaskOfflineState, localId: string, serverId: string): TaskOfflineState {
+export function replaceLocalId(state: TaskOfflineState, localId: string, serverId: string): TaskOfflineState {
   const swap = (id: string) => (id === localId ? serverId : id)
   return {
     ...state,

@@ -1,11 +1,11 @@
 import { messageOf } from '@/lib/errors'
 import { afterDeletion, newOp } from './changes'
-import { ageOf, isEditedSince, type ServerMembers } from './replay'
+import { ageOf, isEditedSince, type ServerApi } from './replay'
 import { isLocalEntityId, loadTaskOfflineState, resolveMappedId, type TaskOfflineState } from './state'
 import type { TaskSync } from './taskSync'
 import type { TaskOfflineOp } from './windowRecords'
 
-export function createLaterDeletion(server: ServerMembers, { getScope, change, remove }: TaskSync) {
+export function createLaterDeletion(server: ServerApi, { getScope, change, remove }: TaskSync) {
   /**
    * Hides tasks at once and deletes them after `delay` ms, or when the page is closed; until then `undo` restores them.
    * Deletions that can't be sent are queued for the next visit. `result` resolves to the reasons why tasks were kept.
@@ -27,7 +27,7 @@ export function createLaterDeletion(server: ServerMembers, { getScope, change, r
       true,
     )
     const isDelayed = ({ id }: TaskOfflineOp) => delayedOps.some((op) => op.id === id)
-    const hideDelayed = (state: TaskOfflineState) => ({
+    const withoutDelayed = (state: TaskOfflineState) => ({
       ...state,
       queue: state.queue.filter((op) => !isDelayed(op)),
     })
@@ -55,7 +55,7 @@ export function createLaterDeletion(server: ServerMembers, { getScope, change, r
           }
           resolve(keptReasons)
         } catch (error) {
-          change(scope, hideDelayed)
+          change(scope, withoutDelayed)
           reject(error)
         }
       }, delay)
@@ -64,9 +64,9 @@ export function createLaterDeletion(server: ServerMembers, { getScope, change, r
         const deletedIds = new Set(ids)
         const dropped = before.queue.filter(({ id }) => !loadTaskOfflineState(scope).queue.some((op) => op.id === id))
         change(scope, (state) => ({
-          ...hideDelayed(state),
+          ...withoutDelayed(state),
           tasks: [...state.tasks, ...before.tasks.filter(({ id }) => deletedIds.has(id))],
-          queue: [...hideDelayed(state).queue, ...dropped.filter(({ entityId }) => deletedIds.has(entityId))],
+          queue: [...withoutDelayed(state).queue, ...dropped.filter(({ entityId }) => deletedIds.has(entityId))],
         }))
         resolve([])
       }

@@ -38,7 +38,7 @@ export function installTaskOfflineApi(
   const { taskAttachments, getTask } = api
   const bind = taskAttachments.bind
   const serverMembers = { ...api, bindPicture: bind }
-  const layer = loadOnce(async () => (await import('./api')).createTaskOfflineMembers(serverMembers, options))
+  const layer = loadOnce(async () => (await import('./api')).createTaskOffline(serverMembers, options))
   load = layer
 
   for (const name of offlineMemberNames) {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { NewTask, Task } from '@/api/routes/tasks'
-import { createTaskOfflineMembers } from './api'
-import type { ServerMembers } from './replay'
+import { createTaskOffline } from './api'
+import type { ServerApi } from './replay'
 
 const createTask = vi.fn(async (task: NewTask) => ({ ...task, id: 'stored' }) as Task)
 const updateTask = vi.fn(async (id: string, change: Partial<Task>) => ({
@@ -10,7 +10,7 @@ const updateTask = vi.fn(async (id: string, change: Partial<Task>) => ({
 }))
 const server = { createTask, updateTask, createTaskReminder: vi.fn(async () => {}) }
 const openPage = () =>
-  createTaskOfflineMembers(server as unknown as ServerMembers, { getServerUrl: () => '', getWorkspaceId: () => '' })
+  createTaskOffline(server as unknown as ServerApi, { getServerUrl: () => '', getWorkspaceId: () => '' })
 
 beforeEach(() => {
   localStorage.clear()

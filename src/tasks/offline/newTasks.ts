@@ -1,12 +1,12 @@
 import type { NewTask, Task, TaskReminder } from '@/api/routes/tasks'
 import { randomUuid } from '@/lib/randomUuid'
 import { afterDeletion, applyToTasks, newOp } from './changes'
-import type { ServerMembers } from './replay'
+import type { ServerApi } from './replay'
 import { loadTaskOfflineState, resolveMappedId, type TaskOfflineState, type TaskScope } from './state'
 import type { TaskSync } from './taskSync'
 import type { TaskOfflineOp } from './windowRecords'
 
-export function createNewTaskMembers(server: ServerMembers, { getScope, flush, change, resolveTaskId }: TaskSync) {
+export function createNewTaskMembers(server: ServerApi, { getScope, flush, change, resolveTaskId }: TaskSync) {
   const isCreationOf = (taskId: string) => (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
 
   /** Adds reminders and images to the pending creation of their task. Returns false if there is none. */
@@ -47,7 +47,7 @@ export function createNewTaskMembers(server: ServerMembers, { getScope, flush, c
     const id = `local-task:${randomUuid()}`
     const op = newOp('task.create', id, { data: { ...data }, reminders: [...reminders] })
     function insertTask(tasks: readonly Task[], idMap: Record<string, string>): Task[] {
-      const updated = applyToTasks(tasks, op, { known: tasks, idMap, workspace })
+      const updated = applyToTasks(tasks, op, { extra: tasks, idMap, workspace })
       return updated.map((task) => (task.id === id ? { ...task, activeReminderCount: reminders.length } : task))
     }
     try {

@@ -4,8 +4,8 @@ import type { Workspace } from '@/api/routes/accounts'
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { isServerOffline } from '@/lib/serverOffline'
 import { areOtherPagesOpen, discoverOtherPages, leaveClosedSpaces, registerUnsentContent } from '@/offline'
-import { createTaskOfflineMembers, type TaskOffline } from './api'
-import type { ServerMembers } from './replay'
+import { createTaskOffline, type TaskOffline } from './api'
+import type { ServerApi } from './replay'
 import { isLocalEntityId } from './state'
 import { taskDraft } from './taskDrafts'
 
@@ -66,14 +66,14 @@ function createServer() {
     createTaskReminder: (id: string, offset: number) => answer(() => reminders.push([id, offset])),
     bindPicture: () => answer(() => ({})),
   }
-  return { tasks, reminders, state, members: members as unknown as ServerMembers }
+  return { tasks, reminders, state, members: members as unknown as ServerApi }
 }
 
 let server: ReturnType<typeof createServer>
 let workspace: string
 let opened: TaskOffline
 function openPage(): TaskOffline {
-  opened = createTaskOfflineMembers(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
+  opened = createTaskOffline(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
   return opened
 }
 
@@ -269,7 +269,7 @@ it('resends text after a lost response with the same write stamp, and later text
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'Trip' })
   const update = vi.spyOn(server.members, 'updateTask')
-  const open = createTaskOfflineMembers(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
+  const open = createTaskOffline(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
   server.state.losesAnswers = 1
   await open.members.updateTask(id, { title: 'Long trip' }, 'one value')
   await open.flush()

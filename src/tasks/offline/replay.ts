@@ -10,7 +10,7 @@ import { isWorkspaceClosed, leaveClosedSpaces } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { takeOrphanedNotes } from '../habits/habitNoteDrafts'
 import { upsertById, upsertTask } from '../model/lists'
-import { applyLocalCheckin, remap, withoutDeletedTask, withPendingOps } from './changes'
+import { applyLocalCheckin, replaceLocalId, withoutDeletedTask, withPendingOps } from './changes'
 import { createUpdateEnqueuer } from './closedSpaces'
 import {
   isBeingSent,
@@ -28,7 +28,7 @@ import { takeOrphanedTexts } from './taskTextDrafts'
 import type { TaskOfflineOp } from './windowRecords'
 import '../texts'
 
-export type ServerMembers = Pick<
+export type ServerApi = Pick<
   Api,
   | 'getTasks'
   | 'getTaskStats'
@@ -50,24 +50,24 @@ export type ServerMembers = Pick<
 
 type Failure = { status?: number; name?: string; code?: string; message?: string } | undefined
 
-const maxSteps = 200
+const maxOps = 200
 const maxAttempts = 10
 
 /** Whether the error concerns the session or a disabled feature and not the change, which then stays queued. */
-export function isNotAboutTheChange(error: unknown): boolean {
+export function isUnrelatedError(error: unknown): boolean {
   const { status, code = '' } = (error as Failure) ?? {}
   return status === 401 || (status === 403 && (isSessionOver({ status, code }) || code === 'FEATURE_DISABLED'))
 }
 
 /** Sends the pending changes of all spaces in order. Stops when `isCurrent` returns false, after a change of user. */
-export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
+export function replayTaskQueues(server: ServerApi, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
   return withTaskQueueLock(scope, async () => {
     if (isCurrent()) {
       takeOverOrphanedChanges(scope)
       takeOrphanedTexts(scope.owner, createUpdateEnqueuer(scope))
-      const keepCheckin = createUpdateEnqueuer(scope, 'habit.checkin')
+      const queueCheckin = createUpdateEnqueuer(scope, 'habit.checkin')
       takeOrphanedNotes(scope.owner, (workspace, habitId, { note, base, writer, tick }) =>
-        keepCheckin(workspace, habitId, {
+        queueCheckin(workspace, habitId, {
           data: { ...tick, note, writer, step: nextWriteStamp() },
           base: { status: tick?.status, note: base },
         }),
@@ -77,7 +77,7 @@ export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurr
   })
 }
 
-async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
+async function replaySpace(server: ServerApi, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
   function change(next: (state: TaskOfflineState) => TaskOfflineState, strict = true): void {
     saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
   }
@@ -89,7 +89,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
     )
   }
 
-  for (let count = 0; count < maxSteps && isCurrent(); count += 1) {
+  for (let count = 0; count < maxOps && isCurrent(); count += 1) {
     const state = loadTaskOfflineState(scope)
     const op = state.queue.find((one, index) => !one.blocked && canBeSent(one, state) && isFirstOfRecord(index, state))
     if (!op) return
@@ -101,7 +101,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
       )
     } catch (error) {
       const message = messageOf(error, String(error || t('tasks.notSent')))
-      if (isNotAboutTheChange(error)) {
+      if (isUnrelatedError(error)) {
         updateOp(op.id, { sending: false })
         return
       }
@@ -153,7 +153,7 @@ type ApplyResponse = (state: TaskOfflineState) => TaskOfflineState
 
 /** Sends a change, and returns a function that applies the response to the copy. */
 async function send(
-  server: ServerMembers,
+  server: ServerApi,
   op: TaskOfflineOp,
   { idMap }: TaskOfflineState,
   scope: TaskScope,
@@ -177,7 +177,7 @@ async function send(
         activeReminderCount: Math.max(task.activeReminderCount ?? 0, reminders?.length ?? 0),
       }
       return (state) => {
-        const next = remap(state, op.entityId, task.id)
+        const next = replaceLocalId(state, op.entityId, task.id)
         return { ...next, tasks: upsertTask(next.tasks, created) }
       }
     }
@@ -192,9 +192,9 @@ async function send(
       await server.deleteTask(id, ageOf(op)).catch(ignoreNotFound)
       return (state) => state
     case 'habit.create': {
-      const habit = await server.createHabit(creationData as unknown as Parameters<ServerMembers['createHabit']>[0])
+      const habit = await server.createHabit(creationData as unknown as Parameters<ServerApi['createHabit']>[0])
       return (state) => {
-        const next = remap(state, op.entityId, habit.id)
+        const next = replaceLocalId(state, op.entityId, habit.id)
         return { ...next, habits: upsertById(next.habits, habit) }
       }
     }

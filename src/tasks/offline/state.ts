@@ -122,13 +122,13 @@ const openStore = ({ owner }: TaskScope) => openUnsentStore<WindowRecord>('tasks
 
 /** All spaces of this user with pending changes. */
 export function listPendingScopes(scope: TaskScope): TaskScope[] {
-  const owner = scopeKey(scope).replace(/[^:]*$/, '')
+  const userKey = scopeKey(scope).replace(/[^:]*$/, '')
   const keys = Object.keys(localStorage)
-  const former = [prefix, formerPrefix].flatMap((start) =>
-    keys.filter((key) => key.startsWith(start + owner)).map((key) => key.slice(start.length + owner.length)),
+  const encodedSpaces = [prefix, formerPrefix].flatMap((start) =>
+    keys.filter((key) => key.startsWith(start + userKey)).map((key) => key.slice(start.length + userKey.length)),
   )
   const records = openStore(scope).list()
-  return [...new Set([...former.map(decodeURIComponent), ...records.map(({ id }) => id)])]
+  return [...new Set([...encodedSpaces.map(decodeURIComponent), ...records.map(({ id }) => id)])]
     .map((workspace) => ({ ...scope, workspace }))
     .filter((candidate) => loadTaskOfflineState(candidate).queue.length > 0)
 }

@@ -42,7 +42,7 @@ function openDraftStore<T>(name: string, emptyDraft: T, textsOf: (draft: T) => s
     return value
   }
 
-  const { drain } = openOrphans<T>(
+  const { drain } = createDrain<T>(
     name,
     ({ id }) => id,
     (draft) =>
@@ -51,28 +51,28 @@ function openDraftStore<T>(name: string, emptyDraft: T, textsOf: (draft: T) => s
         .map((title) => ({ title })),
   )
   return Object.assign(getDraft, {
-    drain(space: string, store: (tasks: TaskOfflineOp[]) => void) {
-      drain(space, store)
+    drain(space: string, enqueue: (tasks: TaskOfflineOp[]) => void) {
+      drain(space, enqueue)
       values.get(`${getOfflineScope()} ${space}`)?.set(emptyDraft)
     },
   })
 }
 
-export const captureDrafts = openOrphans<{ workspaceId?: string; title: string; description: string }>(
+export const captureDrafts = createDrain<{ workspaceId?: string; title: string; description: string }>(
   'task-captures',
   ({ content: draft }) => draft.workspaceId ?? personalWorkspace,
   ({ title, description }) => [{ title: title.trim() || description.trim().slice(0, 80), description }],
 )
 
 /** Moves drafts out of a space that was closed to their author, except those of other open windows. */
-function openOrphans<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (draft: T) => object[]) {
+function createDrain<T>(name: string, spaceOf: (record: UnsentRecord<T>) => string, fieldsOf: (draft: T) => object[]) {
   const unsentStore = openUnsentStore<T>(name)
   const list = () => unsentStore.list().filter(({ page }) => page === pageId || !isOtherPageOpen(page))
   return {
-    /** Passes the drafts of a space to `store`, and then deletes them here. */
-    drain(space: string, store: (tasks: TaskOfflineOp[]) => void): void {
+    /** Passes the drafts of a space to `enqueue`, and then deletes them here. */
+    drain(space: string, enqueue: (tasks: TaskOfflineOp[]) => void): void {
       const records = list().filter((record) => spaceOf(record) === space)
-      store(
+      enqueue(
         records.flatMap(({ content: draft, page, savedAt: keptAt }) =>
           fieldsOf(draft).map((fields, index) => {
             const id = `${name}:${page}:${keptAt}:${index}`

@@ -13,7 +13,7 @@ import {
 import { withoutMergeMetadata } from '../model/fields'
 import { afterDeletion, applyToHabits, applyToTasks, enqueue, newOp, withPendingOps } from './changes'
 import { listQueuedPlanChanges, sendQueuedPlanChanges } from './planning'
-import { ageOf, ignoreNotFound, isNotAboutTheChange, replayTaskQueues, type ServerMembers } from './replay'
+import { ageOf, ignoreNotFound, isUnrelatedError, replayTaskQueues, type ServerApi } from './replay'
 import {
   canAmendOp,
   getTaskOfflineUserId,
@@ -64,7 +64,7 @@ interface Read<T> {
 
 export type TaskSync = ReturnType<typeof createTaskSync>
 
-export function createTaskSync(server: ServerMembers, options: TaskOfflineOptions) {
+export function createTaskSync(server: ServerApi, options: TaskOfflineOptions) {
   function getScope(): TaskScope {
     return {
       server: options.getServerUrl(),
@@ -154,7 +154,7 @@ export function createTaskSync(server: ServerMembers, options: TaskOfflineOption
         if (state.queue.some(({ blocked }) => !blocked)) void flush()
         return toResult?.(state, answer) ?? answer
       } catch (error) {
-        if (classifyFailure(error) === 'rejected' && !isNotAboutTheChange(error)) {
+        if (classifyFailure(error) === 'rejected' && !isUnrelatedError(error)) {
           const isClosed = op.kind === 'task.update' && (await isWorkspaceClosed(scope.workspace, error))
           change(
             scope,
@@ -174,8 +174,8 @@ export function createTaskSync(server: ServerMembers, options: TaskOfflineOption
         const known = { idMap: fresh.idMap, workspace: scope.workspace }
         const applied = applyLocally?.(fresh, id) ?? {
           ...fresh,
-          tasks: applyToTasks(fresh.tasks, queuedOp, { ...known, known: fresh.tasks }),
-          habits: applyToHabits(fresh.habits, queuedOp, { ...known, known: fresh.habits }),
+          tasks: applyToTasks(fresh.tasks, queuedOp, { ...known, extra: fresh.tasks }),
+          habits: applyToHabits(fresh.habits, queuedOp, { ...known, extra: fresh.habits }),
         }
         // Keeps its position in the queue, before changes made since.
         const position = fresh.queue.findIndex((one) => one.id === op.id)

@@ -67,7 +67,7 @@ export function useHabits() {
       create: async (title: string): Promise<boolean> => {
         try {
           const habit = await api.createHabit({ title })
-          applyChange((known) => upsertById(known, habit))
+          applyChange((before) => upsertById(before, habit))
           return true
         } catch (error) {
           console.error('Failed to create habit:', error)
@@ -77,8 +77,8 @@ export function useHabits() {
       },
       checkIn: async (habit: Habit, status: CheckinStatus, note: string, draft?: HabitNoteDraft) => {
         const checkinDate = dateKeyFromToday()
-        const showCheckin = (today: Partial<Habit>) =>
-          setHabits((known) => known.map((one) => (one.id === habit.id ? { ...one, ...today } : one)))
+        const showCheckin = (fields: Partial<Habit>) =>
+          setHabits((before) => before.map((one) => (one.id === habit.id ? { ...one, ...fields } : one)))
         const { todayStatus, todayNote, todayCheckinDate } = habit
         const base = { ...(todayStatus && { status: todayStatus }), note: draft?.base ?? todayNote ?? '' }
         beginRequest()
@@ -88,8 +88,8 @@ export function useHabits() {
         try {
           const writer = draft && { writer: draft.writer }
           const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate, ...writer }, base)
-          applyChange((known) =>
-            known.map((one) =>
+          applyChange((before) =>
+            before.map((one) =>
               one.id === habit.id && isLatest()
                 ? {
                     ...one,
@@ -109,7 +109,7 @@ export function useHabits() {
       },
       archive: async (habit: Habit, archived: boolean) => {
         const changed = await api.archiveHabit(habit.id, archived)
-        applyChange((known) => known.map((one) => (one.id === habit.id ? { ...one, ...changed } : one)))
+        applyChange((before) => before.map((one) => (one.id === habit.id ? { ...one, ...changed } : one)))
         toast.success(t(archived ? 'habits.toast.archived' : 'habits.toast.unarchived'))
       },
       /** Asks for confirmation, because the habit's history is deleted as well. */
@@ -122,7 +122,7 @@ export function useHabits() {
         })
         if (!isAgreed) return
         await api.deleteHabit(habit.id)
-        applyChange((known) => known.filter(({ id }) => id !== habit.id))
+        applyChange((before) => before.filter(({ id }) => id !== habit.id))
         toast.success(t('habits.toast.deleted'))
       },
     }

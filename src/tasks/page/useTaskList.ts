@@ -69,7 +69,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
         }
       }
       const loaded = await request
-      const toServerId = (await taskOffline())?.readTaskIds()
+      const toServerId = (await taskOffline())?.createIdResolver()
       if (!isLatest()) return
       if (running > 0 || changeState.current.running > 0 || changes !== changeState.current.changes) {
         if (changeState.current.running === 0) await reload()
@@ -291,7 +291,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (toServerId: (id: s
         const stored = await serverTask
         if (!task) showTask(stored)
         else if (stored.id !== task.id) {
-          callbacks.current.onNewIds(offline.readTaskIds())
+          callbacks.current.onNewIds(offline.createIdResolver())
           applyLocalChange((previous) => replaceLocalTask(previous, task.id, stored))
         }
         // The task is stored: failures of these requests are ignored.

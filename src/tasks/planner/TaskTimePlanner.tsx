@@ -24,7 +24,7 @@ import { DateField } from '../detail/DateField'
 import { useDateInput } from '../detail/useDateInput'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
-import { PlanningPanel, type TaskListPanelProps, useExpanded } from '../panels/PlanningPanel'
+import { PanelFrame, type TaskListPanelProps, useExpanded } from '../panels/PanelFrame'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
   addMinutesToIso,
@@ -160,8 +160,8 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
     if (minutes) setDurationMinutes(minutes)
   }
 
-  const toTimeRange = (startTime: string, minutes: number, onDay = day) => {
-    const startAt = localDateTimeToIso(onDay, startTime)
+  const toTimeRange = (startTime: string, minutes: number, date = day) => {
+    const startAt = localDateTimeToIso(date, startTime)
     return { startAt, endAt: addMinutesToIso(startAt, minutes), timeZone: timeZone() }
   }
 
@@ -203,11 +203,11 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
     if (isSaving) return
     setSaving(true)
     const { id, startAt, endAt } = original
-    const onDay = dayOfInstant(startAt)
-    const base = toTimeRange(formatClockTime(startAt), minutesBetween(startAt, endAt), onDay)
+    const date = dayOfInstant(startAt)
+    const base = toTimeRange(formatClockTime(startAt), minutesBetween(startAt, endAt), date)
     await change(
       async () => {
-        const block = await updateTimeBlock(id, toTimeRange(startTime, minutes, onDay), base)
+        const block = await updateTimeBlock(id, toTimeRange(startTime, minutes, date), base)
         setStoredBlocks((before) => sortByStart(before.map((one) => (one.id === id ? block : one))))
         setEditedId(null)
       },
@@ -234,7 +234,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
     void list.update(selected.id, { estimatedMinutes: minutes })
   }
   return (
-    <PlanningPanel
+    <PanelFrame
       icon={<Clock />}
       title={t('timePlanner.title')}
       detail={formatPlannedDay(day)}
@@ -391,7 +391,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
           </div>
         </div>
       )}
-    </PlanningPanel>
+    </PanelFrame>
   )
 }
 

@@ -13,14 +13,14 @@ export function emptyDayPlan(date: string): DayPlan {
 
 export const isDueOn = (task: Task, day: string) => !isDone(task) && taskDueDay(task) === day
 
-/** Removes duplicates, unplanned focus tasks, and ids missing in `knownIds` (if the tasks are loaded). */
+/** Removes duplicates, unplanned focus tasks, and ids missing in `existingIds` (if the tasks are loaded). */
 export function normalizeDayPlanIds(
   taskIds: readonly string[],
   focusIds: readonly string[],
-  knownIds?: ReadonlySet<string> | null,
+  existingIds?: ReadonlySet<string> | null,
 ): Pick<DayPlan, 'taskIds' | 'focusTaskIds'> {
   const planned = unique(taskIds)
-    .filter((id) => !knownIds || knownIds.has(id))
+    .filter((id) => !existingIds || existingIds.has(id))
     .slice(0, maxPlannedTasks)
   const plannedSet = new Set(planned)
   return {

@@ -107,7 +107,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
               icon={ListTodo}
               label={t('stats.overview.totalTasks')}
               value={total}
-              hint={t('stats.overview.taskCompletion', { percent: percent })}
+              hint={t('stats.overview.taskCompletion', { percent })}
             />
             <StatCard
               icon={overdueCount > 0 ? CircleX : CalendarCheck}

@@ -90,7 +90,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
     run(
       'import',
       async () => {
-        const options: TaskImportOptions = { duplicateMode: duplicateMode, onProgress: setProgress }
+        const options: TaskImportOptions = { duplicateMode, onProgress: setProgress }
         const imported = opened.archive
           ? await (await import('./archive')).importTaskArchive(opened, options)
           : await (await import('./import')).importTaskBackupV2(opened.pkg, options)

@@ -98,14 +98,14 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
     backup,
     attachments,
   }
-  const text = new TextEncoder().encode(JSON.stringify(manifest, null, 2))
-  if (text.length > maxManifestLength) throw new Error(t('taskTransferFiles.textsTooLarge'))
+  const bytes = new TextEncoder().encode(JSON.stringify(manifest, null, 2))
+  if (bytes.length > maxManifestLength) throw new Error(t('taskTransferFiles.textsTooLarge'))
   function onPercent(percent: number): void {
     const message = t('taskTransferFiles.compressingBackup', { percent })
     onProgress?.({ phase: 'collect', current: percent, total: 100, message })
   }
 
-  await writer.add('tasks.json', text, { onPercent })
+  await writer.add('tasks.json', bytes, { onPercent })
   const blob = writer.finish()
   const message = t('taskTransferFiles.completeBackupReady')
   onProgress?.({ phase: 'done', current: 1, total: 1, message })

@@ -104,13 +104,13 @@ function toNumericDate(cell: string): string {
   const withNumericMonth = cell.replace(
     monthNameDate,
     (matched, day = '', name: string, dayAfterMonth = '', year: string) => {
-      const month = monthNames.findIndex((projectNames) => new RegExp(`^(?:${projectNames})`, 'i').test(name)) + 1
+      const month = monthNames.findIndex((monthPattern) => new RegExp(`^(?:${monthPattern})`, 'i').test(name)) + 1
       return month > 0 && (day || dayAfterMonth) ? `${day || dayAfterMonth}.${month}.${year}` : matched
     },
   )
   return withNumericMonth.replace(
     /^(\d{1,2}([./])\d{1,2}\2)(\d{2})(?=\s|$)/,
-    (_, day: string, _sign, year: string) => `${day}20${year}`,
+    (_, day: string, _separator, year: string) => `${day}20${year}`,
   )
 }
 
@@ -134,7 +134,7 @@ function isDayFirst(cells: readonly string[], separator: string): boolean {
       ({ length }) => length > 0,
     ),
   )
-  if (dates.some(([, first, character]) => character === '.' || Number(first) > 12)) return true
+  if (dates.some(([, first, dateSeparator]) => dateSeparator === '.' || Number(first) > 12)) return true
   return separator === ';' && !dates.some(([, , , second]) => Number(second) > 12)
 }
 

@@ -195,7 +195,7 @@ async function writeBackup(server: TaskServer, { data }: TaskBackup, options: Ta
   await writeLabels()
   await writeRelations()
   reportProgress('done', 1, 1, t('taskTransferFiles.importComplete'))
-  return { result: { ...result, warnings: distinctWarnings(warnings) }, createdTasks: createdTasks }
+  return { result: { ...result, warnings: distinctWarnings(warnings) }, createdTasks }
 
   async function writeProjects(): Promise<void> {
     const total = data.projects.length

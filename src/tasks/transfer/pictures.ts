@@ -51,9 +51,9 @@ export function findTaskImages(tasks: readonly TaskBackupTask[]): ImageReference
 }
 
 /** Loads an image. Missing ones are replaced by a placeholder, so that they don't abort the backup. */
-export async function fetchTaskImage(found: ImageReference): Promise<Blob> {
-  const picture = await fetchImageIfExists(found, (status) => {
-    const id = found.sourceAttachmentId
+export async function fetchTaskImage(image: ImageReference): Promise<Blob> {
+  const picture = await fetchImageIfExists(image, (status) => {
+    const id = image.sourceAttachmentId
     console.warn(`[task-backup] attachment ${id} returned HTTP ${status}; using a visible placeholder`)
     reportMissingTaskImage()
   })

@@ -78,9 +78,9 @@ function NavigatorView(props: TreeViewProps) {
   const ownedCount = useMemo(() => countOwnedNotes(tree.nodes), [tree.nodes])
   const recents = useRecentNodes(tree.nodes, activeNoteId)
   const query = filter.trim()
-  const kind = query ? 'search' : tab
+  const view = query ? 'search' : tab
   const isDesktop = variant === 'desktop'
-  const isFullyExpanded = isDesktop && isExpanded && kind === 'browse'
+  const isFullyExpanded = isDesktop && isExpanded && view === 'browse'
 
   const enterNode = useCallback(
     (node: KnowledgeTreeNode) => {
@@ -115,29 +115,29 @@ function NavigatorView(props: TreeViewProps) {
   const [owned, shared] = useMemo(() => {
     const rows = (listed: readonly KnowledgeTreeNode[]) =>
       listRows(nodes, listed, isFullyExpanded ? unlockedIds : undefined)
-    if (kind === 'search') return [rows(nodes.search(query)), []]
-    if (kind === 'recent') return [rows(pickRecentNotes(visibleNodes, recents)), []]
+    if (view === 'search') return [rows(nodes.search(query)), []]
+    if (view === 'recent') return [rows(pickRecentNotes(visibleNodes, recents)), []]
     const children = nodes.children.get(folderId) ?? []
     const isOwn = (node: KnowledgeTreeNode) => folderId !== null || !node.sharedRootId
     const own = rows(children.filter(isOwn))
     return [[...listNewRows(folderId, newIdsByParent), ...own], rows(children.filter((node) => !isOwn(node)))]
-  }, [nodes, visibleNodes, recents, kind, query, folderId, newIdsByParent, isFullyExpanded, unlockedIds])
+  }, [nodes, visibleNodes, recents, view, query, folderId, newIdsByParent, isFullyExpanded, unlockedIds])
 
   const keyActions = useMemo(() => ({ ...actions, open: handlers.open, toggle: handlers.toggle }), [actions, handlers])
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions: keyActions })
   const pointer = useTreePointer({ visibleNodes, unlockedFolderIds: unlockedIds, actions, openMenuAt })
-  const scrollProps = useScrollRestoration(scroller, `${kind} ${kind === 'browse' ? folderId : query}`, folder)
+  const scrollProps = useScrollRestoration(scroller, `${view} ${view === 'browse' ? folderId : query}`, folder)
   useFocusRequests(isActive, filterRef, actions.setFilter)
 
   const goUpByKey = (event: KeyboardEvent) => {
     const isFirstLevel = rowOf(event.target)?.getAttribute('aria-level') === '1'
-    if (event.key !== 'ArrowLeft' || !folder || kind !== 'browse' || !isFirstLevel) return false
+    if (event.key !== 'ArrowLeft' || !folder || view !== 'browse' || !isFirstLevel) return false
     event.preventDefault()
     goTo(path.at(-2)?.id ?? null)
     return true
   }
 
-  const hasPath = kind !== 'browse'
+  const hasPath = view !== 'browse'
   const hasDetails = hasPath || !isDesktop
   const height = rowHeight + (hasDetails ? detailsHeight : 0)
   const rows = (entries: readonly TreeRowEntry[], label: string) => (
@@ -164,7 +164,7 @@ function NavigatorView(props: TreeViewProps) {
       }}
       row={({ node, level, hasChildren }) => {
         const isUnlocked = isNodeUnlocked(node, unlockedIds)
-        const isRoot = kind === 'browse' && folderId === null && level === 0
+        const isRoot = view === 'browse' && folderId === null && level === 0
         return (
           <NavigatorRow
             key={node.id}
@@ -199,7 +199,7 @@ function NavigatorView(props: TreeViewProps) {
       className={clsx('relative flex min-h-0 flex-1 flex-col', className)}
     >
       <Tabs
-        value={kind}
+        value={view}
         onValueChange={(next) => {
           if (next !== 'search') setTab(next)
           actions.setFilter('')
@@ -211,7 +211,7 @@ function NavigatorView(props: TreeViewProps) {
         ]}
         className={clsx('flex-1', !isDesktop && '[&_[role=tab]]:h-11 [&_[role=tab]]:text-lg')}
       >
-        <TabPanel value={kind} className="flex flex-col pt-2">
+        <TabPanel value={view} className="flex flex-col pt-2">
           <NavigatorToolbar
             isCompact={isCompact}
             filter={filter}
@@ -238,7 +238,7 @@ function NavigatorView(props: TreeViewProps) {
               tab === 'browse' && folder ? openCreateMenu(folder, anchor) : props.onCreateAtRoot(anchor)
             }
           />
-          {kind === 'browse' && path.length > 0 && <Breadcrumb path={path} goTo={goTo} />}
+          {view === 'browse' && path.length > 0 && <Breadcrumb path={path} goTo={goTo} />}
           <TreeScroller
             variant={variant}
             ref={scroller}
@@ -248,7 +248,7 @@ function NavigatorView(props: TreeViewProps) {
             {...pointer.handlers}
           >
             {tree.error && <LoadError error={tree.error} loading={tree.isLoading} />}
-            {kind === 'search' && (
+            {view === 'search' && (
               <Section view="search" title={t('navigator.results', { count: owned.length })}>
                 {owned.length > 0 ? (
                   rows(owned, t('navigator.results', { count: owned.length }))
@@ -257,7 +257,7 @@ function NavigatorView(props: TreeViewProps) {
                 )}
               </Section>
             )}
-            {kind === 'recent' && (
+            {view === 'recent' && (
               <Section view="recent" title={t('navigator.recentTitle')} hint={t('navigator.recentHint')}>
                 {owned.length > 0
                   ? rows(owned, t('navigator.recentTitle'))
@@ -266,7 +266,7 @@ function NavigatorView(props: TreeViewProps) {
                     )}
               </Section>
             )}
-            {kind === 'browse' && (
+            {view === 'browse' && (
               <>
                 {!folder && <AllNotesSection variant={variant} />}
                 {folder

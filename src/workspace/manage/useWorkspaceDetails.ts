@@ -21,7 +21,7 @@ interface WorkspaceDetails {
   features: WorkspaceFeatures | null
 }
 
-export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
+export function useWorkspaceDetails(workspaceId: string, failureText: string) {
   const [details, setDetails] = useState<WorkspaceDetails | null>(null)
   const [isLoading, setLoading] = useState(true)
   const [beginRequest] = useState(trackLatestRequest)
@@ -42,10 +42,10 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
         : [null, null]
       if (isLatest()) setDetails({ workspace, members, invites, features })
     } catch (error) {
-      if (isLatest()) toast.error(messageOf(error, loadFailed))
+      if (isLatest()) toast.error(messageOf(error, failureText))
     }
     if (isLatest()) setLoading(false)
-  }, [beginRequest, workspaceId, loadFailed])
+  }, [beginRequest, workspaceId, failureText])
 
   useEffect(() => {
     void load()

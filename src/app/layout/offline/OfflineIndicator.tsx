@@ -97,7 +97,7 @@ function Indicator() {
     orphanCount: tasks.refused.filter(({ isOrphan }) => isOrphan).length,
     listedCount,
     hasFailed,
-    isRealtimeMissing: isRealtimeMissing,
+    isRealtimeMissing,
     suppressOffline: isTouchDevice(),
   })
 

@@ -11,7 +11,7 @@ import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
 import { MomentTextArea } from '../MomentTextArea'
 import { momentMediaList } from '../media'
-import { forgetChange, hasUnsavedMomentChange, isBeingEdited, openMomentChange } from '../momentChange'
+import { discardChange, hasUnsavedMomentChange, isBeingEdited, openMomentChange } from '../momentChange'
 import { formatMomentTime } from '../momentTime'
 import { momentMoodEmoji } from '../moods'
 import { MomentImageGrid, MomentVideo } from './MomentMedia'
@@ -63,7 +63,7 @@ export const MomentCard = memo(function MomentCard({
   }
 
   const endEditing = () => {
-    forgetChange(item.id)
+    discardChange(item.id)
     closeEditor()
   }
 

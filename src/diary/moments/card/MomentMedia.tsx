@@ -3,7 +3,7 @@ import { ChevronLeft, ChevronRight, VideoOff, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { type TouchEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { knownPictureSize, picturePlaceholderSize, rememberPictureSize } from '@/editor/nodes/images/pictureSizes'
+import { findPictureSize, picturePlaceholderSize, rememberPictureSize } from '@/editor/nodes/images/pictureSizes'
 import { useLayer } from '@/ui/layers'
 import { detectHorizontalSwipe, type Point } from '@/ui/pictureGestures'
 import { diaryMediaUrl, diaryThumbnailUrl } from '../media'
@@ -43,7 +43,7 @@ export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
 /** Reserves the last known or a typical height until the image is loaded, so that the moments below don't move. */
 function SinglePicture({ id }: { id: string }) {
   const [isLoaded, setLoaded] = useState(false)
-  const expectedSize = knownPictureSize(id) ?? { naturalWidth: 427, naturalHeight: 320 }
+  const expectedSize = findPictureSize(id) ?? { naturalWidth: 427, naturalHeight: 320 }
   return (
     <img
       src={diaryThumbnailUrl(id)}

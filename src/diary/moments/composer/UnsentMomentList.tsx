@@ -7,7 +7,7 @@ import { momentPlainText } from '../media'
 import { convertChangeToNewMoment, isMomentDeleted } from '../momentChange'
 import type { NewMoment } from '../newMoment'
 import { addMomentListener, isBeingSent } from '../sending'
-import { listChanges, type UnsentMomentRecord } from '../unsentMomentStore'
+import { listChanges, type MomentDraft } from '../unsentMomentStore'
 import '@/diary/texts'
 
 interface UnsentMomentListProps {
@@ -25,7 +25,7 @@ export function UnsentMomentList({ newMoment, isListed, onShow }: UnsentMomentLi
   useEffect(() => addMomentListener(rerender), [])
   const otherRecords = newMoment.listOthers().filter(({ id }) => !isBeingSent(id))
   const changes = listChanges(newMoment.workspaceId).filter(({ id }) => !isListed(id))
-  const continueChange = async ({ id, content: { createdAt = '' } }: UnsentRecord<UnsentMomentRecord>) => {
+  const continueChange = async ({ id, content: { createdAt = '' } }: UnsentRecord<MomentDraft>) => {
     // Without an answer, the timeline shows the error.
     const isDeleted = await isMomentDeleted({ id, createdAt }, newMoment.workspaceId).catch(() => false)
     if (!isDeleted) {
@@ -66,7 +66,7 @@ export function UnsentMomentList({ newMoment, isListed, onShow }: UnsentMomentLi
 }
 
 interface UnsentMomentItemProps {
-  record: UnsentRecord<UnsentMomentRecord>
+  record: UnsentRecord<MomentDraft>
   stateLabel: string
   actionLabel: string
   onAction(): void

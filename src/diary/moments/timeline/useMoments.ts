@@ -11,7 +11,7 @@ import { useLatest } from '@/lib/useLatest'
 import { rejectIfServerOffline } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
-import { forgetChange } from '../momentChange'
+import { discardChange } from '../momentChange'
 import { addMomentListener, getLastSent } from '../sending'
 import '@/diary/texts'
 
@@ -142,7 +142,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, newestDay
       remove: async (id: string) => {
         try {
           await api.deleteDiary(id)
-          forgetChange(id)
+          discardChange(id)
           changeCount.current += 1
           setPage((before) => ({ ...before, items: before.items.filter((item) => item.id !== id) }))
           void reloadStats()

@@ -47,11 +47,11 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   const cache = new Map<string, HighlightSegment[]>()
   let highlighter: CodeHighlighter | null = null
   let view: EditorView | null = null
-  let visible: { from: number; to: number } | null = null
+  let visibleRange: { from: number; to: number } | null = null
   /** The last document without code blocks, to skip searching it again. */
   let documentWithoutCode: Node | undefined
 
-  const onlyVisible = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
+  const isViewportOnly = () => getEditorRuntimeDecision().mode === 'viewport-optimized'
 
   function cacheSegments(cacheKey: string, segments: HighlightSegment[]): HighlightSegment[] {
     cache.delete(cacheKey)
@@ -99,8 +99,10 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
 
   function highlightDocument(document: Node): HighlightState {
     if (!highlighter || !isEditorCapabilityEnabled('syntax-highlight')) return emptyState
-    if (onlyVisible() && !visible) return emptyState
-    const { decorations, pending } = highlightBlocks(collectCodeBlocks(document, onlyVisible() ? visible : null))
+    if (isViewportOnly() && !visibleRange) return emptyState
+    const { decorations, pending } = highlightBlocks(
+      collectCodeBlocks(document, isViewportOnly() ? visibleRange : null),
+    )
     return { decorations: DecorationSet.create(document, decorations), pending }
   }
 
@@ -127,10 +129,10 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       init: (_config, { doc }) => highlightDocument(doc),
       apply(transaction, state) {
         const message = transaction.getMeta(key) as PluginMessage | undefined
-        if (visible && transaction.docChanged) {
-          visible = {
-            from: transaction.mapping.map(visible.from, -1),
-            to: transaction.mapping.map(visible.to),
+        if (visibleRange && transaction.docChanged) {
+          visibleRange = {
+            from: transaction.mapping.map(visibleRange.from, -1),
+            to: transaction.mapping.map(visibleRange.to),
           }
         }
         if (message && 'guessed' in message) {
@@ -180,17 +182,17 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       }
 
       function refresh(): void {
-        visible = onlyVisible() ? measureVisibleRange(editorView) : null
+        visibleRange = isViewportOnly() ? measureVisibleRange(editorView) : null
         send({ refresh: true })
         detectNextLanguage()
       }
 
       function refreshOnNextFrame(): void {
-        if (!onlyVisible() || frame) return
+        if (!isViewportOnly() || frame) return
         frame = requestAnimationFrame(() => {
           frame = 0
           const next = measureVisibleRange(editorView)
-          if (next.from !== visible?.from || next.to !== visible?.to) refresh()
+          if (next.from !== visibleRange?.from || next.to !== visibleRange?.to) refresh()
         })
       }
 

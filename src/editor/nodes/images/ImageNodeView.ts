@@ -12,7 +12,7 @@ import { editableState } from '../../editableState'
 import { isEditorWritable } from '../../isEditorWritable'
 import { isHttpUrl } from '../../links'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
-import { knownPictureSize, rememberPictureSize } from './pictureSizes'
+import { findPictureSize, rememberPictureSize } from './pictureSizes'
 import { createResizeHandles, type ResizeHandles } from './resizeImage'
 import { whenNearViewport } from './whenNearViewport'
 import './images.css'
@@ -74,7 +74,7 @@ class ImageNodeView implements NodeView {
   }
 
   private layOut(width = this.width): void {
-    const expectedSize = this.picture.naturalWidth > 0 ? null : knownPictureSize(this.source)
+    const expectedSize = this.picture.naturalWidth > 0 ? null : findPictureSize(this.source)
     const { naturalWidth, naturalHeight } = expectedSize ?? this.picture
     const { rotation, flipX } = this.node.attrs
     if (width) this.picture.setAttribute('width', String(Math.round(width)))
@@ -102,7 +102,7 @@ class ImageNodeView implements NodeView {
   private getPlaceholderSize(): Partial<CSSStyleDeclaration> | null {
     // Rotated images have a frame with a fixed aspect ratio.
     if (this.dom.style.aspectRatio) return { width: '100%', height: '100%' }
-    const size = knownPictureSize(this.source)
+    const size = findPictureSize(this.source)
     if (!size) return null
     const { naturalWidth, naturalHeight } = size
     return { width: `${this.width ?? naturalWidth}px`, aspectRatio: `${naturalWidth} / ${naturalHeight}` }

@@ -14,7 +14,7 @@ const saveDelay = 1000
 let sizesByAddress: Map<string, string> | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 
-export function knownPictureSize(address: string): PictureSize | null {
+export function findPictureSize(address: string): PictureSize | null {
   const [naturalWidth = 0, naturalHeight = 0] = readSizes().get(keyOf(address))?.split('x').map(Number) ?? []
   return naturalWidth > 0 && naturalHeight > 0 ? { naturalWidth, naturalHeight } : null
 }

@@ -7,7 +7,7 @@ const cardWidth = 320
 const cardHeight = 220
 const hideDelay = 160
 
-export function placeCard(link: Element): { top: number; left: number } {
+export function getCardPosition(link: Element): { top: number; left: number } {
   const { bottom, left } = link.getBoundingClientRect()
   return {
     top: Math.min(bottom + 8, window.innerHeight - cardHeight),
@@ -33,7 +33,7 @@ export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
       const hovered = findNoteLink(event)
       if (!hovered) return
       clearTimeout(timer)
-      setLink({ href: hovered.getAttribute('href') ?? '', ...placeCard(hovered) })
+      setLink({ href: hovered.getAttribute('href') ?? '', ...getCardPosition(hovered) })
     }
     const onOut = (event: Event) => {
       if (!findNoteLink(event)) return

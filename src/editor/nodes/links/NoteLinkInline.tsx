@@ -3,7 +3,7 @@ import { type ReactNode, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { NoteLinkTitleMode } from '@/content/noteLink'
-import { placeCard } from './NoteLinkHoverPreview'
+import { getCardPosition } from './NoteLinkHoverPreview'
 import { NoteLinkPreviewCard } from './NoteLinkPreviewCard'
 import { openNoteLink } from './openNoteLink'
 import { type NoteLinkResolutionState, useNoteLinkResolution } from './useNoteLinkResolution'
@@ -39,7 +39,7 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
         }}
         onMouseEnter={(event) => {
           clearTimeout(timer.current)
-          setCard(placeCard(event.currentTarget))
+          setCard(getCardPosition(event.currentTarget))
         }}
         onMouseLeave={hideSoon}
         className={clsx(state.hasFailed && 'is-missing-note')}

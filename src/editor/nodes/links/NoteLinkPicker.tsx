@@ -133,7 +133,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     setAnchoringBlockId(null)
   }
 
-  const showBlocks = (hit: NoteSearchHit | null) => {
+  const chooseNote = (hit: NoteSearchHit | null) => {
     chosenQuery.current = hit && query
     setNote(hit)
     setActiveIndex(0)
@@ -189,7 +189,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
           key: hit.id,
           icon: FileText,
           label: hit.title || t('links.untitled'),
-          choose: () => showBlocks(hit),
+          choose: () => chooseNote(hit),
         })),
         ...(offersNewNote
           ? [
@@ -209,7 +209,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   const onSearchFinished = useEffectEvent(() => {
     const presses = earlyEnterPresses.current
     const hit = results[activeIndex]
-    if (presses && hit && !note) presses > 1 ? select(hit, null) : showBlocks(hit)
+    if (presses && hit && !note) presses > 1 ? select(hit, null) : chooseNote(hit)
   })
 
   // A layout effect runs before the next key event, which would otherwise be lost.
@@ -231,7 +231,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     if (chosen === null || typed === chosen) return
     if (!typed.startsWith(chosen)) {
       earlyEnterPresses.current = 0
-      showBlocks(null)
+      chooseNote(null)
       return
     }
     // An alias after `|` is still part of the link.
@@ -249,7 +249,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
   const keys: Record<string, () => boolean> = {
     Backspace: () => {
       if (!note || aliasText) return false
-      showBlocks(null)
+      chooseNote(null)
       return true
     },
     ']': () => {
@@ -274,7 +274,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     return true
   }
 
-  useLayer(true, () => (note ? showBlocks(null) : onClose()))
+  useLayer(true, () => (note ? chooseNote(null) : onClose()))
   useCapturedKeys(keys)
   usePressOutside(panel, onClose)
 
@@ -286,7 +286,7 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
     >
       <header className="flex h-9 flex-none items-center gap-2 border-line border-b px-3 text-secondary">
         {note ? (
-          <button type="button" aria-label={t('common.back')} title={t('common.back')} onClick={() => showBlocks(null)}>
+          <button type="button" aria-label={t('common.back')} title={t('common.back')} onClick={() => chooseNote(null)}>
             <ArrowLeft className="size-4" />
           </button>
         ) : (

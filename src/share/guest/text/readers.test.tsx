@@ -4,7 +4,7 @@ import { markdownToHtml, markdownToTiptapJSON, tiptapJsonToMarkdown } from '@/co
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { type EmptyKindName, nodeKindOf } from '@/content/nodeKinds'
 import { noteLinkLabel } from '@/content/noteLink'
-import { sanitizeDisplayHtml, sanitizeSharedHtml } from '@/content/sanitize'
+import { sanitizeDisplayHtml, sanitizeGuestHtml } from '@/content/sanitize'
 import { startI18n, t } from '@/i18n'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import { TaskDescriptionPreview } from '@/tasks/detail/TaskDescriptionPreview'
@@ -33,7 +33,7 @@ const renderers: Record<string, (markdown: string) => Node> = {
   export: (markdown) => asPage(sanitizeDisplayHtml(markdownToHtml(markdown))),
   conversion: (markdown) => {
     const document = markdownToTiptapJSON(markdown, getInlineImageSchema())
-    return sanitizeSharedHtml(renderSharedContentHtml(JSON.stringify(document)))
+    return sanitizeGuestHtml(renderSharedContentHtml(JSON.stringify(document)))
   },
 }
 

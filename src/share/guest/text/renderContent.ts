@@ -368,10 +368,10 @@ function highlightSharedCode(code: string, language: string): string {
 }
 
 function mathPlaceholder(latex: string, isBlock: boolean): string {
-  const [tag, name, character] = isBlock ? ['div', 'block', '$$'] : ['span', 'inline', '$']
+  const [tag, name, delimiter] = isBlock ? ['div', 'block', '$$'] : ['span', 'inline', '$']
   return (
     `<${tag} class="shared-math-${name}" data-math-source="${encodeSource(latex)}" data-math-display="${isBlock ? 1 : 0}">` +
-    `<${tag} class="shared-math-loading">${character}${escapeSharedNoteHtml(latex)}${character}</${tag}></${tag}>`
+    `<${tag} class="shared-math-loading">${delimiter}${escapeSharedNoteHtml(latex)}${delimiter}</${tag}></${tag}>`
   )
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { sanitizeSharedHtml } from '@/content/sanitize'
+import { sanitizeGuestHtml } from '@/content/sanitize'
 import { prepareRendering, renderSharedContentHtml } from './renderContent'
 
 const text = (text: string, ...marks: object[]) => ({ type: 'text', text, marks })
@@ -50,6 +50,6 @@ it('removes scripts, event handlers and other active content', () => {
   const html =
     '<input type="checkbox" disabled checked><input value="x"><button>no</button><a href="javascript:alert(1)">a</a>' +
     '<p class="fixed inset-0" onclick="x()">b</p><a href="sms:1">c</a><form><textarea></textarea></form>'
-  box.append(sanitizeSharedHtml(html))
+  box.append(sanitizeGuestHtml(html))
   expect(box.innerHTML).toBe('<input type="checkbox" disabled="" checked=""><a>a</a><p>b</p><a href="sms:1">c</a>')
 })

@@ -116,7 +116,7 @@ export const dates: readonly Matcher<Day>[] = [
     isValidEnd: englishEnding,
     read: ([, day, month, year], context) => findDay(monthOf(month), day, year, context),
   },
-  ...ending('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),
+  ...dayMatchers('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),
   {
     pattern: dayWithPeriod('今明'),
     read: ([, word = ''], context) => inDays(chineseDays.indexOf(word), context),
@@ -126,7 +126,7 @@ export const dates: readonly Matcher<Day>[] = [
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day\s+after/i.test(word) ? 2 : 1, context),
   },
   // "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match.
-  ...ending(
+  ...dayMatchers(
     '((?<!一)下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)([一二三四五六日天])',
     ([, which = '', character = ''], context) => {
       const weekday = chineseWeekday(character)
@@ -208,7 +208,7 @@ function parseYear(text: string | undefined, { now }: Context): string | undefin
 }
 
 /** Matches the day only if the phrase may end there: "周五 交" and "周五前交报告", but not "周五的会". */
-function ending(day: string, read: Matcher<Day>['read']): Matcher<Day>[] {
+function dayMatchers(day: string, read: Matcher<Day>['read']): Matcher<Day>[] {
   return [
     { pattern: new RegExp(`${day}${beforeSuffix}`, 'g'), read },
     { pattern: new RegExp(day, 'g'), isValidEnd: chineseEnding, read },

@@ -7,13 +7,13 @@ import type { NodeKey, Resource, Right, SignedInUser, Space } from '../types'
 import type { StoredNotebook } from './folderFields'
 import { findNotebook } from './folders'
 import { completeNote, findNote, type StoredNote } from './notes'
-import { isInSubtree, isSameSpace, listedFolder, splitNodeKey, subtree } from './tree'
+import { clientFolderId, isInSubtree, isSameSpace, splitNodeKey, subtree } from './tree'
 
-export type Library = ReturnType<typeof createLibrary>
+export type NodeLibrary = ReturnType<typeof createNodeLibrary>
 
 /** Shared by the routes of notes, folders and the tree: finds nodes with a permission check, and publishes changes. */
-export function createLibrary({ db, access: allAccess, realtime, transaction, documents }: Services) {
-  const access = { ...allAccess, ...allAccess.forModule('notes') }
+export function createNodeLibrary({ db, access: allAccess, realtime, transaction, documents }: Services) {
+  const access = { ...allAccess, ...allAccess.forFeature('notes') }
 
   /** Includes the latest changes of collaborative editing. */
   function find(id: string): StoredNote | undefined {
@@ -119,7 +119,7 @@ export function createLibrary({ db, access: allAccess, realtime, transaction, do
   function publishListItem(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote): void {
     const { content: _, treeParent: __, ...row } = stored
     realtime.publishListUpdated(
-      { ...row, notebookId: listedFolder(stored), contentText: row.contentText.slice(0, 300) },
+      { ...row, notebookId: clientFolderId(stored), contentText: row.contentText.slice(0, 300) },
       user,
     )
   }

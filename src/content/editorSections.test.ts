@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { assembleWindowedDocument, buildSubdocumentSections } from './sections'
+import { assembleWindowedDocument, buildSubdocumentSections } from './editorSections'
 
 const block = (blockId: string | null, level?: number) => ({
   type: level ? 'heading' : 'paragraph',

@@ -15,9 +15,9 @@ import type { Principal, SignedInUser } from '../types'
 
 const maxFilesAtOnce = 1000
 
-export const libraryRoutes: RouteFamily = (app, services) => {
+export const fileLibraryRoutes: RouteFamily = (app, services) => {
   const { db, auth, access: allAccess, files, transaction } = services
-  const access = allAccess.forModule('files')
+  const access = allAccess.forFeature('files')
   const attachments = createAttachments(services)
   const library = createFileLibrary(services, attachments)
   const removeRow = db.prepare('DELETE FROM attachments WHERE id = ?')
@@ -112,7 +112,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post('/files/batch-delete', { config: { removes: true } }, async (request) => {
+  app.post('/files/batch-delete', { config: { invalidatesResponses: true } }, async (request) => {
     const user = auth.requireUser(request)
     const ids = textsOf(inputOf(request.body), 'ids', maxFilesAtOnce)
     if (!ids) throw invalid('Please choose some files.', '请选择文件')
@@ -212,7 +212,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Querystring: { dryRun?: string; graceHours?: string } }>(
     '/data-file/cleanup-orphans',
-    { config: { removes: true } },
+    { config: { invalidatesResponses: true } },
     async (request): Promise<OrphanCleanup> => {
       const user = auth.requireUser(request)
       const { dryRun, graceHours } = request.query

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { documentExtensions, readDocumentText } from '../../files/documentText'
-import { indexText } from '../../notes/searchText'
+import { toIndexedText } from '../../notes/searchText'
 import type { Services } from '../../services'
 import type { Principal } from '../../types'
 
@@ -9,7 +9,7 @@ interface PendingDocument {
   filename: string
 }
 
-export interface FoundDocument {
+export interface FoundFile {
   attachmentId: string
   filename: string
   /** A note with this file that the user may read. */
@@ -29,7 +29,7 @@ const isDocument = `(${documentExtensions.map((extension) => `attachments.filena
   AND attachments.size <= ${maxDocumentSize}`
 
 /** Full-text search in attached documents. Their text is extracted in the background, one document at a time. */
-export function createDocuments({ db, files, access, transaction }: Services) {
+export function createAttachmentSearch({ db, files, access, transaction }: Services) {
   let isReading = false
   let isClosed = false
 
@@ -76,14 +76,14 @@ export function createDocuments({ db, files, access, transaction }: Services) {
         .run(id, text)
       db.prepare('INSERT INTO document_search (rowid, title, body) VALUES (?, ?, ?)').run(
         lastInsertRowid,
-        indexText(filename),
-        indexText(text),
+        toIndexedText(filename),
+        toIndexedText(text),
       )
     })
   }
 
   /** Searches documents that the user may download, because their text reveals their content. */
-  function findByWords(user: Principal, expression: string, { where, values }: Filter, limit: number): FoundDocument[] {
+  function findByWords(user: Principal, expression: string, { where, values }: Filter, limit: number): FoundFile[] {
     const rows = db
       .prepare(
         `SELECT attachments.id AS attachmentId, attachments.filename, notes.id AS noteId FROM document_search
@@ -94,8 +94,8 @@ export function createDocuments({ db, files, access, transaction }: Services) {
          WHERE document_search MATCH ? AND ${where}
          ORDER BY bm25(document_search, 4, 1) LIMIT ${limit * 2}`,
       )
-      .all(expression, ...values) as FoundDocument[]
-    const found = new Map<string, FoundDocument>()
+      .all(expression, ...values) as FoundFile[]
+    const found = new Map<string, FoundFile>()
     for (const row of rows) {
       if (!found.has(row.attachmentId) && access.fileRight(user, row.attachmentId) === 'download') {
         found.set(row.attachmentId, row)
@@ -109,7 +109,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     return (text as string | undefined) ?? ''
   }
 
-  function countDocuments({ where, values }: Filter): { indexedAttachments: number; totalAttachments: number } {
+  function countAttachments({ where, values }: Filter): { indexedAttachments: number; totalAttachments: number } {
     return db
       .prepare(
         `SELECT COUNT(*) AS totalAttachments, COUNT(document_texts.rowid) AS indexedAttachments
@@ -124,5 +124,5 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     isClosed = true
   }
 
-  return { extractMissingTexts, findByWords, getText, countDocuments, close }
+  return { extractMissingTexts, findByWords, getText, countAttachments, close }
 }

@@ -49,7 +49,7 @@ interface FrameProps {
 }
 
 /** The common layout of inbox, day plan and time planner: header, subtitle and content. */
-export function PlanningPanel({
+export function PanelFrame({
   icon,
   title,
   detail,

@@ -10,7 +10,7 @@ import { computeTaskStats, matchesTaskFilter } from '../model/filter'
 import { upsertById, upsertTask } from '../model/lists'
 import { isDone } from '../model/tree'
 import { applyLocalCheckin, buildLocalCheckin, newOp } from './changes'
-import type { ServerMembers } from './replay'
+import type { ServerApi } from './replay'
 import {
   isLocalEntityId,
   loadTaskOfflineState,
@@ -21,14 +21,14 @@ import {
 import type { TaskSync, Write } from './taskSync'
 import '../texts'
 
-export function createMembers(server: ServerMembers, { getScope, write, read, remove }: TaskSync) {
+export function createApiMembers(server: ServerApi, { getScope, write, read, remove }: TaskSync) {
   const hasTasks = ({ tasks, queue }: TaskOfflineState) => tasks.length + queue.length > 0
   const hasHabits = ({ habits, queue }: TaskOfflineState) => habits.length + queue.length > 0
   /** Whether all habits were created on this device, which then has all of their check-ins. */
   const areCreatedHere = ({ habits }: TaskOfflineState) => habits.every(({ id }) => isLocalEntityId(id))
   const hasPendingTaskChanges = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
 
-  function updateOp(id: string, data: TaskChange, base: UpdateMergeBase<TaskChange>): Write<TaskUpdateResult> {
+  function toUpdate(id: string, data: TaskChange, base: UpdateMergeBase<TaskChange>): Write<TaskUpdateResult> {
     const { tasks, idMap } = loadTaskOfflineState(getScope())
     const name = tasks.find((task) => task.id === resolveMappedId(idMap, id))?.title
     return {
@@ -71,7 +71,7 @@ export function createMembers(server: ServerMembers, { getScope, write, read, re
         hasCopy: hasTasks,
       }),
 
-    createTask(data: Parameters<ServerMembers['createTask']>[0]): Promise<Task> {
+    createTask(data: Parameters<ServerApi['createTask']>[0]): Promise<Task> {
       const op = newOp('task.create', `local-task:${randomUuid()}`, { data: { ...data } })
       return write<Task>({
         op,
@@ -86,7 +86,7 @@ export function createMembers(server: ServerMembers, { getScope, write, read, re
     },
 
     updateTask: (id: string, data: TaskChange, base: UpdateMergeBase<TaskChange>) =>
-      write(updateOp(id, withWriteStamps(data), base)),
+      write(toUpdate(id, withWriteStamps(data), base)),
 
     /** `isCompleted`: the intended state, so that a completion on another device isn't reverted. */
     async toggleTask(id: string, isCompleted?: boolean): Promise<TaskUpdateResult> {
@@ -94,7 +94,7 @@ export function createMembers(server: ServerMembers, { getScope, write, read, re
       const task = tasks.find((one) => one.id === id || one.id === resolveMappedId(idMap, id))
       if (!task && isCompleted === undefined) return server.toggleTask(id)
       const willBeDone = isCompleted ?? !(task && isDone(task))
-      return write(updateOp(id, { isCompleted: willBeDone ? 1 : 0, status: willBeDone ? 'done' : 'todo' }, 'one value'))
+      return write(toUpdate(id, { isCompleted: willBeDone ? 1 : 0, status: willBeDone ? 'done' : 'todo' }, 'one value'))
     },
 
     deleteTask: (id: string, age = 0) => remove('task.delete', id, server.deleteTask, Date.now() - age),
@@ -119,7 +119,7 @@ export function createMembers(server: ServerMembers, { getScope, write, read, re
         hasData: (state) => state.habitStats !== null || areCreatedHere(state),
       }),
 
-    getHabitCheckinLog: (range: Parameters<ServerMembers['getHabitCheckinLog']>[0] = {}) =>
+    getHabitCheckinLog: (range: Parameters<ServerApi['getHabitCheckinLog']>[0] = {}) =>
       read<HabitCheckin[]>({
         request: () => server.getHabitCheckinLog(range),
         applyResponse: (state, rows) => ({
@@ -139,7 +139,7 @@ export function createMembers(server: ServerMembers, { getScope, write, read, re
         hasData: (state) => state.checkins.length > 0 || state.habitStats?.totalCheckins === 0 || areCreatedHere(state),
       }),
 
-    createHabit(data: Parameters<ServerMembers['createHabit']>[0]) {
+    createHabit(data: Parameters<ServerApi['createHabit']>[0]) {
       const op = newOp('habit.create', `local-habit:${randomUuid()}`, { data: { ...data } })
       return write<OfflineHabit>({
         op,

@@ -5,17 +5,17 @@ import type { IncomingFile } from '../files/fileStore'
 import { invalid, localizerFor } from '../httpError'
 import { importFavorites } from '../imports/favorites'
 import { requireImportSpace } from '../imports/notes'
-import { createLibrary } from '../notes/library'
+import { createNodeLibrary } from '../notes/nodeLibrary'
 import { timeZoneOf } from '../requests/clientTime'
 import { textOf, textsOf } from '../requests/input'
 import { parseJson } from '../requests/json'
 import { createClientSemaphore } from '../scheduling/fairQueue'
 import type { RouteFamily, SpaceQuery } from '../services'
 
-export const favoriteRoutes: RouteFamily = (app, services) => {
+export const favoritesImportRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services
   const takeUploadSlot = createClientSemaphore(2)
-  const importContext = { services, library: createLibrary(services), attachments: createAttachments(services) }
+  const importContext = { services, library: createNodeLibrary(services), attachments: createAttachments(services) }
 
   /** Imports WeChat favorites. The package is received as a stream; a job imports it after the response. */
   app.post<SpaceQuery & { Querystring: { dryRun?: string } }>(

@@ -6,7 +6,7 @@ import { useRichTextEditor } from '../editorContext'
 
 const ImageEditorDialog = lazyDialog(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
 
-export function PictureEditor() {
+export function ImageEditorHost() {
   const { session, note } = useRichTextEditor()
   const { pictureEdit, anchors } = session
   const edit = useObservableValue(pictureEdit)

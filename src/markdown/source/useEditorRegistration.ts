@@ -14,7 +14,7 @@ import { useLatest } from '@/lib/useLatest'
 import type { FormatAction } from '@/shell/shortcuts'
 import type { TitleHandle } from '@/ui/TitleField'
 import {
-  focusLater,
+  focusAfterClick,
   type MarkdownCommand,
   removeHeadingPrefix,
   setHeadingPrefix,
@@ -34,7 +34,7 @@ const markCommands: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> =
 }
 
 /** Registers the editor, and handles format and search events. `showSource` replaces the preview with the source. */
-export function useFormatEvents(
+export function useEditorRegistration(
   view: EditorView | null,
   noteId: string,
   title: TitleHandle,
@@ -86,5 +86,5 @@ function applyFormat(view: EditorView, { mark, node, level }: FormatAction): voi
   if (mark) markCommands[mark]?.(view)
   else if (node === 'heading' && level) setHeadingPrefix(level)(view)
   else if (node === 'paragraph') removeHeadingPrefix(view)
-  focusLater(view)
+  focusAfterClick(view)
 }

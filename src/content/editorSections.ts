@@ -5,7 +5,7 @@ import type { RichTextNode } from './formats'
 
 type SectionRange = SubdocumentManifest['sections'][number]
 
-export interface NoteSection extends SectionRange {
+export interface EditorSection extends SectionRange {
   /** Rich-text JSON of the section's blocks. */
   content: string
 }
@@ -23,7 +23,7 @@ function guidPart(text: unknown): string {
 }
 
 /** Splits at headings of level 1 and 2, and after `maxBlocks` blocks. Returns null if the text isn't rich text. */
-export function buildSubdocumentSections(noteId: string, content: string): NoteSection[] | null {
+export function buildSubdocumentSections(noteId: string, content: string): EditorSection[] | null {
   const blocks = readBlocks(content)
   if (!blocks) return null
   const starts = [0]

@@ -1,6 +1,6 @@
 import { areOtherPagesOpen } from '../device/page'
 import { getServerScope } from '../device/scope'
-import { notesWithUnsentChanges } from '../drafts/unsent'
+import { notesWithUnsentChanges } from '../drafts/unsentText'
 import { documentDbPrefix } from '../store/db'
 import { getMeta, setMeta } from '../store/lists'
 import { hasUnsentSharedText } from './sharedNotes'

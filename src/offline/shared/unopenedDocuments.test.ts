@@ -4,7 +4,7 @@ import { setCurrentUser } from '../store/db'
 import { signIn } from '../testBench'
 import { buildYjsDatabaseName } from './localCopy'
 import { markSharedNote } from './sharedNotes'
-import { forgetUnopenedNotes } from './unopened'
+import { forgetUnopenedNotes } from './unopenedDocuments'
 
 it('deletes the local document of a note that was not opened for a month, unless it has unsent text', async () => {
   signIn('u1')

@@ -1,7 +1,7 @@
 import { escapeHtmlText } from './escapeHtml'
 
 /** HTML tags that notes can contain. In Markdown, other text in angle brackets is displayed as text. */
-export const noteTags: ReadonlySet<string> = new Set(
+export const htmlTags: ReadonlySet<string> = new Set(
   `
   p br h1 h2 h3 h4 h5 h6 blockquote pre code ul ol li hr div span section article details summary figure figcaption
   time address dl dt dd
@@ -18,7 +18,7 @@ const markupPattern = new RegExp(`<iframe\\s[^<>]*></iframe>|<(?:/?([a-z][a-z0-9
 
 export function escapeForeignTags(html: string): string {
   return html.replace(markupPattern, (markup: string, name = '') =>
-    noteTags.has(name.toLowerCase()) || isPlayer(markup) ? markup : escapeHtmlText(markup),
+    htmlTags.has(name.toLowerCase()) || isPlayer(markup) ? markup : escapeHtmlText(markup),
   )
 }
 

@@ -40,7 +40,7 @@ export function recordNoteLinks(db: Database): void {
 
 /** Migration 'links in lists': links in rich text that show the title of their note. */
 export function recordRichTextLinks(db: Database): void {
-  recordListedLinks(db, 'sorna-title-auto', ({ content, contentText }) => {
+  insertListedLinks(db, 'sorna-title-auto', ({ content, contentText }) => {
     const beginning = contentText.slice(0, excerptLength)
     try {
       return titleLinks(parseStoredJson(content)).filter(([text]) => text.trim() && beginning.includes(text))
@@ -52,7 +52,7 @@ export function recordRichTextLinks(db: Database): void {
 
 /** Migration 'Markdown links in lists'. In `contentText`, a fixed label replaces each link without its own text. */
 export function recordMarkdownLinks(db: Database): void {
-  recordListedLinks(db, '[[note:', ({ content, contentText, contentFormat }) => {
+  insertListedLinks(db, '[[note:', ({ content, contentText, contentFormat }) => {
     if (contentFormat !== 'markdown') return []
     const beginning = contentText.slice(0, excerptLength)
     const label = beginning.includes('关联笔记') ? '关联笔记' : 'Linked note'
@@ -63,7 +63,7 @@ export function recordMarkdownLinks(db: Database): void {
 }
 
 /** Also adds the notes to the change log, so that clients fetch them again. */
-function recordListedLinks(db: Database, markup: string, find: (note: StoredNote) => ListedLink[]): void {
+function insertListedLinks(db: Database, markup: string, find: (note: StoredNote) => ListedLink[]): void {
   const insert = db.prepare('INSERT OR IGNORE INTO listed_links VALUES (?, ?)')
   const logChange = db.prepare(
     'INSERT INTO note_changes (space, noteId) SELECT COALESCE(workspaceId, userId), id FROM notes WHERE id = ?',

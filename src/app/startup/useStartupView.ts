@@ -8,19 +8,19 @@ import { readStartupView, saveStartupView } from '@/shell/startupView'
 import { useAppValue } from '@/shell/store'
 
 /** Saves the window's open note and selected shared notebook, and opens them again after a reload. */
-export function useShownAtStart(): void {
+export function useStartupView(): void {
   const context = useNoteContext()
-  const [restored] = useState(readStartupView)
-  const isRestored = useRef(!restored.note)
-  const [joined] = useState(() =>
-    restored.notebook ? [{ ...restored.notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }] : [],
+  const [lastView] = useState(readStartupView)
+  const isNoteRestored = useRef(!lastView.note)
+  const [saved] = useState(() =>
+    lastView.notebook ? [{ ...lastView.notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }] : [],
   )
   const lockedIds = useLockedNotebookIds()
   // Folders have to load first: the note may be in a locked one.
   const areOwnLoaded = useAreNotebooksLoaded()
-  const areSharedLoaded = useAppValue(({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== joined)
+  const areSharedLoaded = useAppValue(({ sharedNotebooks }) => sharedNotebooks.length > 0 && sharedNotebooks !== saved)
   const areNotebooksLoaded = areOwnLoaded || areSharedLoaded
-  const notebook = useAppValue(({ viewMode, selectedNotebookId, sharedNotebooks }) => {
+  const selected = useAppValue(({ viewMode, selectedNotebookId, sharedNotebooks }) => {
     const shown = viewMode === 'notebook' && sharedNotebooks.find(({ id }) => id === selectedNotebookId)
     return shown ? { id: shown.id, name: shown.name, icon: shown.icon, canCreate: shown.canCreate } : undefined
   })
@@ -33,24 +33,24 @@ export function useShownAtStart(): void {
 
   useEffect(() => {
     const { id, title = '', notebookId = '', isInFront } = openedNote
-    if (id) isRestored.current = true
-    if (!isRestored.current) return
-    saveStartupView({ note: id ? { id, title, notebookId, isInFront } : undefined, notebook })
-  }, [openedNote, notebook])
+    if (id) isNoteRestored.current = true
+    if (!isNoteRestored.current) return
+    saveStartupView({ note: id ? { id, title, notebookId, isInFront } : undefined, notebook: selected })
+  }, [openedNote, selected])
 
   useEffect(() => {
-    const [first] = joined
+    const [first] = saved
     if (!first) return
     const { app } = context
-    app.setSharedNotebooks(joined)
+    app.setSharedNotebooks(saved)
     app.setSelectedNotebook(first.id)
     app.setViewMode('notebook')
-  }, [joined, context])
+  }, [saved, context])
 
   useEffect(() => {
-    const { note } = restored
-    if (!note || isRestored.current || !areNotebooksLoaded) return
-    isRestored.current = true
+    const { note } = lastView
+    if (!note || isNoteRestored.current || !areNotebooksLoaded) return
+    isNoteRestored.current = true
     const { app, getState, loader } = context
     const isOpeningOtherNote = getState().noteLoadingState.pendingNoteId !== null
     if (isOpeningOtherNote || lockedIds.has(note.notebookId)) return
@@ -63,5 +63,5 @@ export function useShownAtStart(): void {
       },
     })
     if (!note.isInFront) app.setMobileView('list')
-  }, [restored, context, lockedIds, areNotebooksLoaded])
+  }, [lastView, context, lockedIds, areNotebooksLoaded])
 }

@@ -19,16 +19,16 @@ export function networkOf(address: string): string {
 }
 
 /** The request was sent by a web page of another origin. false for programs other than browsers. */
-export function isForeignPage(request: FastifyRequest): boolean {
+export function isCrossOrigin(request: FastifyRequest): boolean {
   const { origin, 'sec-fetch-site': site } = request.headers
   if (site !== undefined) return site !== 'same-origin' && site !== 'none'
   if (origin === undefined) return false
   return !URL.canParse(origin) || new URL(origin).host !== new URL(`${request.protocol}://${request.host}`).host
 }
 
-/** Like `isForeignPage`, but allows our shells. They share the origin "null" with web pages, but not the user agent. */
-export function isForeignWebPage(request: FastifyRequest): boolean {
-  if (!isForeignPage(request)) return false
+/** Like `isCrossOrigin`, but allows our shells. They share the origin "null" with web pages, but not the user agent. */
+export function isForeignWebsite(request: FastifyRequest): boolean {
+  if (!isCrossOrigin(request)) return false
   const { origin = '', 'user-agent': userAgent = '' } = request.headers
   if (origin === 'null') return !/\belectron\//i.test(userAgent)
   if (!URL.canParse(origin)) return true
@@ -43,7 +43,7 @@ export function isForeignWebPage(request: FastifyRequest): boolean {
  */
 export function refuseForeignPreflights(app: FastifyInstance, path: string, refusal: () => Error): void {
   app.addHook('onRequest', async (request) => {
-    if (request.method === 'OPTIONS' && pathOf(request.url) === path && isForeignWebPage(request)) throw refusal()
+    if (request.method === 'OPTIONS' && pathOf(request.url) === path && isForeignWebsite(request)) throw refusal()
   })
 }
 
@@ -56,7 +56,7 @@ function pathOf(url: string): string {
   }
 }
 
-export function isNetwork(text: string): boolean {
+export function isIpRange(text: string): boolean {
   const [address = '', bits, ...rest] = text.split('/')
   const maxBits = { 0: -1, 4: 32, 6: 128 }[isIP(address)] ?? -1
   return rest.length === 0 && maxBits > 0 && (bits === undefined || (/^\d{1,3}$/.test(bits) && Number(bits) <= maxBits))

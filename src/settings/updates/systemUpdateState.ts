@@ -12,7 +12,7 @@ const reloadDelay = 4000
 
 export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
 
-interface UpgradeState {
+interface SystemUpdateState {
   status: SystemUpdateStatus | null
   /** The user is no administrator. */
   isForbidden: boolean
@@ -22,8 +22,8 @@ interface UpgradeState {
   isConnectionLost: boolean
 }
 
-export function createServerUpgrade(reload = () => location.reload()) {
-  const state = createObservableValue<UpgradeState>({
+export function createSystemUpdateState(reload = () => location.reload()) {
+  const state = createObservableValue<SystemUpdateState>({
     status: null,
     isForbidden: false,
     error: '',
@@ -102,4 +102,4 @@ export function createServerUpgrade(reload = () => location.reload()) {
   }
 }
 
-export const serverUpgrade = createServerUpgrade()
+export const systemUpdateState = createSystemUpdateState()
