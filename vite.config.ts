@@ -35,7 +35,17 @@ export default defineConfig({
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 1200,
-    rolldownOptions: { output: { codeSplitting: { groups: [{ name: startChunk(), debugName: 'start' }] } } },
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: startChunk(), debugName: 'start', priority: 1 },
+            // Opening a note would otherwise request forty of them one by one.
+            { name: 'icons', test: /\/lucide-react\/dist\/esm\/icons\// },
+          ],
+        },
+      },
+    },
   },
   server: {
     port: 5173,

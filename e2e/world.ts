@@ -303,10 +303,18 @@ async function openBrowser(): Promise<Browser> {
   return sharedBrowser
 }
 
-/** Disables features that tests don't need, such as address suggestions and spare processes. */
+/**
+ * Disables features that tests don't need, such as address suggestions and spare processes. Pages live for seconds here:
+ * optimizing their code takes longer than it saves.
+ */
 const browserSettings = () => ({
   executablePath: findChromium(),
-  args: ['--disable-gpu', '--disable-quic', `--disable-features=${unusedFeatures.join()}`],
+  args: [
+    '--disable-gpu',
+    '--disable-quic',
+    '--js-flags=--no-opt,--no-maglev',
+    `--disable-features=${unusedFeatures.join()}`,
+  ],
 })
 
 function freePort(): Promise<number> {
