@@ -14,6 +14,10 @@ export interface CodeRange {
 
 const containerMarkers = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
 
+/** A fence that the text can't close. */
+export const createFence = (text: string) =>
+  '`'.repeat(Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length)) + 1)
+
 /** Returns the fence that a line opens: three or more backticks or tildes, indented by up to three blanks. */
 export function openingFence(line: string): Fence | null {
   const run = /^[ \t]{0,3}(`{3,}|~{3,})/.exec(line)?.[1]

@@ -1,3 +1,4 @@
+import { createFence } from './codeRanges'
 import { adaptForeignHtml } from './foreignHtml'
 import { codeToFrontMatter, frontMatterLanguage } from './frontMatter'
 import {
@@ -271,8 +272,7 @@ function writeCode(element: HTMLElement): string {
   const code = element.querySelector('code') ?? element
   const language = languageOf(code)
   const text = withoutLastBreak(code)
-  const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length))
-  const fence = '`'.repeat(longest + 1)
+  const fence = createFence(text)
   return `${fence}${language}\n${text}\n${fence}`
 }
 

@@ -130,8 +130,9 @@ function useCloseInaccessibleNotebooks(actions: AppActions, getState: () => AppS
       const name = getState().notebooks.find(({ id }) => id === activeNote.notebookId)?.name ?? ''
       if (wasAutoLocked.current) toast.info(t('noteList.folderLockedItself', { name }), untilClosed)
       else if (hasNewPassword.current) toast.info(t('noteList.folderHasPassword', { name }), untilClosed)
-      hasNewPassword.current = false
     }
+    wasAutoLocked.current = false
+    hasNewPassword.current = false
     for (const tab of openNoteTabs) if (lockedIds.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
   }, [lockedIds, actions, getState])
 }

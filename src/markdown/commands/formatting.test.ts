@@ -74,6 +74,7 @@ describe('Markdown commands', () => {
     ['paragraphs become items', '‹a\n\nb›', [toggleMarkdownBulletList], '- ‹a\n\n- b›'],
     ['paragraphs become one quote', '‹a\n\nb›', [toggleMarkdownBlockquote], '> ‹a\n> \n> b›'],
     ['code around a line', 'a\nb|', [toggleCodeFence], 'a\n\n```\n|b\n```\n'],
+    ['code around a code block', '‹a\n```\nb\n```\nc›', [toggleCodeFence], '````\n|a\n```\nb\n```\nc\n````\n'],
     ['code taken off', '‹```\nb\n```›', [toggleCodeFence], '‹b\n›'],
     ['link', '‹a›', [insertLinkTemplate], '[a](‹https://›)'],
     ['a rule keeps the selected text', '‹a›\nb', [insertHorizontalRule], 'a\n\n---\n\n|\nb'],

@@ -1,6 +1,7 @@
 import { EditorSelection, type SelectionRange } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
+import { createFence } from '@/content/codeRanges'
 import { clamp } from '@/lib/clamp'
 
 /**
@@ -179,11 +180,12 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
     })
   } else {
     const followsBlankLine = first.number === 1 || doc.line(first.number - 1).text === ''
-    const opening = `${followsBlankLine ? '' : '\n'}\`\`\`\n`
     const text = doc.sliceString(first.from, last.to)
+    const fence = createFence(text)
+    const opening = `${followsBlankLine ? '' : '\n'}${fence}\n`
     // Inside the fence, a block marker would be code, so it is moved below.
     const marker = findBlockMarkers(text).at(-1)
-    const insert = `${opening}${stripBlockMarkers(text)}\n\`\`\`\n${marker ? `^${marker.blockId}\n` : ''}`
+    const insert = `${opening}${stripBlockMarkers(text)}\n${fence}\n${marker ? `^${marker.blockId}\n` : ''}`
     view.dispatch({
       changes: { from: first.from, to: last.to, insert },
       selection: { anchor: first.from + opening.length },

@@ -20,6 +20,7 @@ it.each([
   ['markdown', fence('one\n\ntwo'), 'markdown', fence('mine\n\ntwo'), `${fence('one\ntwo')}\n${fence('mine\ntwo')}`],
   ['markdown', 'one\n\ntwo', 'tiptap-json', doc('one', 'mine'), 'one\ntwo\nmine'],
   ['tiptap-json', doc('one', 'two'), 'tiptap-json', doc('one', 'mine'), 'one\ntwo\nmine'],
+  ['tiptap-json', '', 'tiptap-json', doc('mine'), 'mine'],
   ['tiptap-json', doc('one', 'two'), 'markdown', 'one\n\nmine', 'one\ntwo\nmine'],
 ] as const)(
   'appends text that only the copy has: %s %j, %s %j',

@@ -35,7 +35,7 @@ function addMissingText(note: Note, copy: Note): Pick<Note, 'content' | 'content
     const content = [note.content.trimEnd(), ...missing.map(({ text }) => text)].join('\n\n')
     return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
   }
-  const blocksOf = (content: string) => (JSON.parse(content) as RichTextDocument).content ?? []
+  const blocksOf = (content: string) => (JSON.parse(content || '{}') as RichTextDocument).content ?? []
   const noteTexts = new Set(blocksOf(note.content).map(richTextToPlainText))
   const missing = blocksOf(copied).filter((block) => !noteTexts.has(richTextToPlainText(block)))
   // New block ids: the note may contain another version of the block under the old id.

@@ -113,6 +113,8 @@ export function TaskCaptureDialog({ source: initialSource, isDeselected, onClose
       const sending = captureToTaskInbox(capture, repeats ? [] : reminderOffsets)
       const answer = await Promise.race([sending, wait(maxWait)])
       store.delete(recordId)
+      // The same text again is another task.
+      attempt.current = { content: '', clientKey: '' }
       if (answer) notifyInbox(answer)
       else {
         sending.then(notifyInbox, (error) => {
