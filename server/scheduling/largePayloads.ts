@@ -2,7 +2,15 @@ import { finished, type Readable } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { HttpError } from '../httpError'
 import { createMemoryBudget, currentReservation, type MemoryReservation } from './memoryBudget'
-import { isJson, isStreamedToDisk, maxUntrackedSize, maxWaiting, sizeOf, tooManyRequests } from './scheduler'
+import {
+  clientDisconnected,
+  isJson,
+  isStreamedToDisk,
+  maxUntrackedSize,
+  maxWaiting,
+  sizeOf,
+  tooManyRequests,
+} from './scheduler'
 import { createSpool, type SpooledBody } from './spool'
 
 /** Bytes. Bodies up to this size, such as most saves, have their own budget and never wait for long imports. */
@@ -35,7 +43,7 @@ export function installLargePayloads(
       reservations.set(request, reservation)
       if (request.raw.socket.destroyed) {
         reservation.release()
-        throw Object.assign(new Error('The sender has left.'), { code: 'ECONNRESET' })
+        throw clientDisconnected()
       }
       return body.read()
     } catch (error) {

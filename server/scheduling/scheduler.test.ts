@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import fastify from 'fastify'
 import { expect, it } from 'vitest'
 import { createScheduler } from './scheduler'
 
@@ -47,4 +49,25 @@ it('continues after a piece has thrown', async () => {
     expect(isDone).toBe(false)
     scheduler.runOrQueue('mallory', resolve)
   })
+})
+
+it('skips the reads of clients that have disconnected, but not their writes', async () => {
+  const app = fastify({ forceCloseConnections: true })
+  let abort = () => {}
+  app.addHook('preHandler', async ({ raw }) => {
+    const closed = once(raw.socket, 'close')
+    abort()
+    await closed
+  })
+  createScheduler().install(app, () => 'alice')
+  const handled: string[] = []
+  app.route({ method: ['GET', 'POST'], url: '/', handler: async ({ method }) => handled.push(method) })
+  const url = await app.listen({ port: 0, host: '127.0.0.1' })
+  for (const method of ['GET', 'POST']) {
+    const client = new AbortController()
+    abort = () => client.abort()
+    await expect(fetch(url, { method, signal: client.signal })).rejects.toThrow()
+  }
+  await expect.poll(() => handled).toEqual(['POST'])
+  await app.close()
 })

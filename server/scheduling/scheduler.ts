@@ -208,7 +208,7 @@ export function createScheduler() {
     })
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
-      const handle = () => currentClient.run(key, done)
+      const handle = () => currentClient.run(key, () => done(isAbandoned(request) ? clientDisconnected() : undefined))
       // Requests with a JSON body were queued for its parsing already. Large ones go before the client's other tasks.
       if (!isJson(request) || request.body === undefined) runOrQueue(key, handle)
       else if (sizeOf(request) > maxUntrackedSize) runNext(getClient(key), handle)
@@ -236,6 +236,11 @@ export const isStreamedToDisk = ({ routeOptions }: FastifyRequest) => routeOptio
 
 /** Bodies of other types are files, and are streamed to the disk. */
 export const isJson = ({ headers }: FastifyRequest) => headers['content-type']?.startsWith('application/json') === true
+
+/** Nobody receives the response, so the work can be skipped. Other methods may write, and run anyway. */
+const isAbandoned = ({ method, raw }: FastifyRequest) => method === 'GET' && raw.socket.destroyed
+
+export const clientDisconnected = () => Object.assign(new Error('The client has disconnected.'), { code: 'ECONNRESET' })
 
 export function serverBusy(): HttpError {
   return new HttpError(503, 'BUSY', {

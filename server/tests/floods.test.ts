@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
+import { request } from 'node:http'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -26,7 +27,8 @@ import type { Wait } from './testWaits'
  * `SORNA_FLOOD_ONLY=sockets` selects one kind of request.
  */
 const isLong = floodSeconds > 0
-const seconds = floodSeconds || (isBench ? 30 : 4)
+const isFull = isBench || isLong
+const seconds = floodSeconds || (isBench ? 30 : 3)
 const only = process.env.SORNA_FLOOD_ONLY
 const password = 'secret-password'
 
@@ -90,7 +92,7 @@ it('answers others while one account sends all kinds of requests at once', {
     const note = { title, content, contentText: content, contentFormat: 'markdown' }
     return (await ask<Note>('/notes', mallory, 'POST', note)).body
   }
-  const text = 'All work and no play. '.repeat(200_000)
+  const text = 'All work and no play. '.repeat(isFull ? 200_000 : 100_000)
   const slow = await write('slow', `# ${'[a]('.repeat(200_000)}\n${'a '.repeat(400_000)}`)
   const long = await write('long', text)
   const [folder] = (await ask<{ id: string }[]>('/notebooks', mallory)).body
@@ -121,16 +123,18 @@ it('answers others while one account sends all kinds of requests at once', {
     search: many(20, (index) => ask(`/search?q=${index % 2 ? 'a.'.repeat(1500) : 'a b c'}`, mallory)),
     headings: many(20, () => ask(`/notes/${slow.id}/headings`, mallory)),
     blocks: many(5, () => ask(`/blocks/note/${slow.id}`, mallory)),
-    passwords: many(100, (index) =>
+    passwords: many(isFull ? 100 : 10, (index) =>
       index % 2
         ? ask('/shares', mallory, 'POST', { noteId: long.id, password })
         : ask(`/shared/${share.shareToken}/verify`, '', 'POST', { password: `${index}` }),
     ),
-    folders: many(50, () =>
+    folders: many(isFull ? 50 : 5, () =>
       ask(`/knowledge-tree/nodes/notebook:${folder?.id}/password`, mallory, 'PUT', { newPassword: password }),
     ),
-    saves: many(10, () => ask('/notes', mallory, 'POST', large)),
-    unread: many(100, (index, until) => readNothing(`/api/notes/${long.id}`, mallory, index % 2 === 0, until)),
+    saves: many(isFull ? 10 : 3, () => ask('/notes', mallory, 'POST', large)),
+    unread: many(isFull ? 100 : 20, (index, until) =>
+      readNothing(`/api/notes/${long.id}`, mallory, index % 2 === 0, until),
+    ),
     values: many(3, (index) =>
       index % 2
         ? ask('/notes', mallory, 'POST', { title: 'x', content: manyValues, contentFormat: 'tiptap-json' })
@@ -173,7 +177,7 @@ it('answers others while one account sends all kinds of requests at once', {
       const next = `${content.slice(0, 7000)}${index}`
       await ask(`/notes/${letters.id}`, mallory, 'PUT', { content: next, contentText: next, version })
     }),
-    sockets: many(200, (index, until) => shout(mallory, long.id, index % 2 === 0, until)),
+    sockets: many(isFull ? 200 : 60, (index, until) => shout(mallory, long.id, index % 2 === 0, until)),
   }
   const chosen = Object.entries(floods).filter(([name]) => !only || only === name)
   const begun: { at: number; name: string }[] = []
@@ -229,24 +233,30 @@ async function bear({ task }: TestContext, username: string, attack: () => Promi
     [`Thread blocked: ${task.name}`]: longest,
     ...(save > 0 && { [`Slowest save of another user: ${task.name}`]: save }),
   }
-  await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), { timeout: 30_000 })
+  await vi.waitFor(async () => expect((await probe()).heap).toBeLessThan(250 * 2 ** 20), {
+    timeout: 30_000,
+    interval: 500,
+  })
 }
 
 /** Stops after this number of answers or a time limit, because the worst delays occur at the beginning. */
 async function atOnce(
   asked: ((signal: AbortSignal) => Promise<Response>)[],
   enough = asked.length,
+  timeout = 10_000,
 ): Promise<Record<number, number>> {
   const end = new AbortController()
   const { signal } = end
-  const patience = setTimeout(() => end.abort(), isLong ? 600_000 : 10_000)
+  const aborted = once(signal, 'abort').then(() => undefined)
+  const patience = setTimeout(() => end.abort(), isLong ? 600_000 : timeout)
   let answered = 0
   const counts: Record<number, number> = {}
   await Promise.all(
     asked.map(async (one) => {
       try {
         const answer = await one(signal)
-        await answer.arrayBuffer()
+        // In Node 20, reading a compressed body may never settle after an abort.
+        if (!(await Promise.race([answer.arrayBuffer(), aborted]))) throw signal.reason
         counts[answer.status] = (counts[answer.status] ?? 0) + 1
         answered += 1
         if (answered >= enough && !isLong) end.abort()
@@ -259,28 +269,45 @@ async function atOnce(
   return counts
 }
 
-it('survives many accounts sending two notes of 30 MB each at once', { timeout: 700_000 }, async (test) => {
-  const people = await Promise.all(Array.from({ length: isBench ? 25 : 8 }, (_, index) => register(`person${index}`)))
-  const text = 'All work and no play makes. '.repeat(500_000)
-  const body = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
-  const post = (token: string) => (signal: AbortSignal) => {
-    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
-    return fetch(`${url}/api/notes`, { method: 'POST', headers, body, signal })
+/** Posts JSON without copying it, as `fetch` would, and skips the content of the answer. */
+function sendLong(path: string, token: string, body: Buffer, signal: AbortSignal): Promise<Response> {
+  const headers = {
+    Authorization: `Bearer ${token}`,
+    'Content-Type': 'application/json',
+    'Content-Length': body.length,
   }
+  return new Promise((resolve, reject) => {
+    const sending = request(`${url}/api${path}`, { method: 'POST', headers, signal }, (answer) => {
+      answer.on('end', () => resolve(new Response(null, { status: answer.statusCode }))).on('error', reject)
+      answer.resume()
+    })
+    sending.on('error', reject).end(body)
+  })
+}
+
+it('survives many accounts sending two notes of 30 MB each at once', { timeout: 700_000 }, async (test) => {
+  const people = await Promise.all(Array.from({ length: isFull ? 25 : 8 }, (_, index) => register(`person${index}`)))
+  // A single character beyond Latin-1 doubles the memory of a string.
+  const text = `中${'All work and no play makes. '.repeat(500_000)}`
+  const body = Buffer.from(JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' }))
+  const post = (token: string) => (signal: AbortSignal) => sendLong('/notes', token, body, signal)
   await bear(test, 'bea', async () => {
     const counts = await atOnce(
       people.flatMap((token) => [post(token), post(token)]),
-      4,
+      isFull ? 4 : 2,
+      60_000,
     )
     if (isLong) console.log(counts)
     expect(Object.keys(counts).filter((status) => !['0', '200', '503'].includes(status))).toEqual([])
+    expect(counts[200]).toBeGreaterThan(0)
   })
 })
 
 it('survives each kind of job being started many times at once', { timeout: 700_000 }, async (test) => {
   const eve = await register('eve')
-  const text = 'All work and no play makes. '.repeat(10_000)
-  const ids = Array.from({ length: 50_000 }, () => randomUUID())
+  const text = 'All work and no play makes. '.repeat(isFull ? 10_000 : 2000)
+  const length = isFull ? 50_000 : 5000
+  const ids = Array.from({ length }, () => randomUUID())
   const notes = Array.from({ length: 10 }, (_, index) => ({ title: `${index}`, content: text }))
   for (const { title, content } of notes) {
     await ask('/notes', eve, 'POST', { title, content, contentText: content, contentFormat: 'markdown' })
@@ -288,11 +315,11 @@ it('survives each kind of job being started many times at once', { timeout: 700_
   const items = Array.from({ length: 1000 }, () => ({ title: 'x' }))
   const template = await ask<{ id: string }>('/task-templates', eve, 'POST', { name: 'x', items })
   const parts = { sy: '20250101000000-abcdefg.sy', favorites: 'conversations/1/messages.json' }
-  const nodes = Array.from({ length: 50_000 }, () => ({
+  const nodes = Array.from({ length }, () => ({
     Type: 'NodeParagraph',
     Children: [{ Type: 'NodeText', Data: 'x' }],
   }))
-  const messages = Array.from({ length: 50_000 }, (_, index) => ({ id: `favorite_${index}_1_text_0`, content: 'x' }))
+  const messages = Array.from({ length }, (_, index) => ({ id: `favorite_${index}_1_text_0`, content: 'x' }))
   const box = await packed(`box/${parts.sy}`, { Type: 'NodeDocument', Children: nodes })
   const favorites = await packed(parts.favorites, { conversation: { username: '__favorites__' }, messages })
   const markdown = notes.map((note) => ({ ...note, markdown: text, inlineAssets: [] }))
@@ -322,8 +349,9 @@ it('survives each kind of job being started many times at once', { timeout: 700_
     send('/settings/import-batches/package'),
   ]
   await bear(test, 'fay', async () => {
-    const counts = await atOnce(kinds.flatMap((kind) => Array.from({ length: isBench ? 20 : 5 }, () => kind)))
+    const counts = await atOnce(kinds.flatMap((kind) => Array.from({ length: isFull ? 20 : 3 }, () => kind)))
     if (isLong) console.log(counts)
+    expect(counts[500]).toBeUndefined()
   })
 })
 
@@ -351,7 +379,7 @@ it('survives slow uploads, early disconnects and unread answers', { timeout: 700
   const link = { noteId: short.id, permission: 'comment' }
   const { shareToken } = (await ask<{ shareToken: string }>('/shares', gus, 'POST', link)).body
   const [folder] = (await ask<{ id: string }[]>('/notebooks', gus)).body
-  const content = 'All work and no play makes. '.repeat(isLong ? 600_000 : 200_000)
+  const content = 'All work and no play makes. '.repeat(isLong ? 600_000 : isBench ? 200_000 : 100_000)
   const notes = Array.from({ length: isLong ? 5 : 3 }, () => ({ title: 'x', content, contentFormat: 'markdown' }))
   const source = { targetNotebookId: folder?.id, filename: 'x.md', sha256: 'x', contentText: content }
   const long64 = Buffer.from(content).toString('base64')
@@ -365,10 +393,8 @@ it('survives slow uploads, early disconnects and unread answers', { timeout: 700
     '/export/markdown-package/jobs': { notes: notes.map((one) => ({ ...one, markdown: content, inlineAssets: [] })) },
     '/export/download-jobs': { content },
   }
-  async function hangUp(path: string, body: string): Promise<void> {
-    const headers = { Authorization: `Bearer ${gus}`, 'Content-Type': 'application/json' }
-    const signal = AbortSignal.timeout(3000)
-    await fetch(`${url}/api${path}`, { method: 'POST', headers, body, signal }).catch(() => {}) // as wanted
+  async function hangUp(path: string, body: Buffer): Promise<void> {
+    await sendLong(path, gus, body, AbortSignal.timeout(3000)).catch(() => {}) // as wanted
   }
   await bear(test, 'hal', async () => {
     const slow = Object.keys(bodies).flatMap((path) => [sendSlowly(path, gus), sendSlowly(path)])
@@ -378,7 +404,7 @@ it('survives slow uploads, early disconnects and unread answers', { timeout: 700
       return readNothing(`/api/notes/${long.id}`, gus, index % 2 === 0, until).catch(() => {}) // refused
     })
     const hangUps = Object.entries(bodies).flatMap(([path, body]) => {
-      const text = JSON.stringify(body)
+      const text = Buffer.from(JSON.stringify(body))
       return Array.from({ length: isLong ? 12 : 2 }, () => hangUp(path, text))
     })
     await Promise.all([...hangUps, ...unread, sleep(until - Date.now())])
@@ -413,7 +439,7 @@ it('saves and changes notes with millions of characters or thousands of images',
 it('dissolves a folder with thousands of notes', { timeout: 700_000 }, async (test) => {
   const ida = await register('ida')
   const { id } = (await ask<{ id: string }>('/notebooks', ida, 'POST', { name: 'Large' })).body
-  const notes = Array.from({ length: 5000 }, (_, index) => ({ title: `${index}`, content: 'x' }))
+  const notes = Array.from({ length: isFull ? 5000 : 2000 }, (_, index) => ({ title: `${index}`, content: 'x' }))
   const parts = isBench ? 3 : 1
   for (let part = 0; part < parts; part += 1) await ask('/export/import', ida, 'POST', { notebookId: id, notes })
   await bear(test, 'jon', async () => {
@@ -550,9 +576,10 @@ async function packed(name: string, content: object): Promise<Blob> {
 async function readNothing(path: string, token: string, isPacked: boolean, until: number): Promise<void> {
   const answer = await fetch(url + path, {
     headers: { Authorization: `Bearer ${token}`, 'Accept-Encoding': isPacked ? 'gzip' : 'identity' },
+    signal: AbortSignal.timeout(Math.max(0, until - Date.now())),
   })
   await sleep(Math.min(10_000, until - Date.now()))
-  await answer.body?.cancel()
+  answer.body?.cancel().catch(() => {}) // aborted already
 }
 
 /** Sends many messages, with or without reading answers. */
