@@ -97,7 +97,7 @@ export async function storeImportedNotes(
   notes: readonly ImportedNote[],
   target: ImportTarget,
 ): Promise<StoredNotes> {
-  const { access, db, transaction, scheduler, realtime } = services
+  const { access, db, transaction, scheduler } = services
   access.requireTransferEnabled(user, space, 'import')
   const pictures = new Map<string, ReceivedFile>()
   const stored: NoteHead[] = []
@@ -228,7 +228,7 @@ export async function storeImportedNotes(
   } catch (error) {
     if (provisional.length > 0) {
       await rollBackProvisional(services, user, provisional)
-      notifyImported(realtime, space)
+      notifyImported(services, space)
     }
     const known = new Set(provisional)
     for (const picture of pictures.values()) if (!known.has(`file:${picture.id}`)) await picture.deleteFile()
@@ -239,7 +239,7 @@ export async function storeImportedNotes(
       if (db.open) console.error('Search does not know all notes yet:', error)
     })
   }
-  notifyImported(realtime, space)
+  notifyImported(services, space)
   return { ...toResult(space, stored), stored }
 }
 

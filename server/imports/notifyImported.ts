@@ -2,16 +2,17 @@ import { spaceIdOf } from '../notes/tree'
 import type { Services } from '../services'
 import type { Resource } from '../types'
 
-type Realtime = Services['realtime']
+type ImportServices = Pick<Services, 'db' | 'realtime'>
 
 /** Milliseconds. */
 const firstDelay = 2000
 const longestDelay = 8000
 /** For each space: whether another import has ended since the last notification. */
-const pendingNotifications = new WeakMap<Realtime, Map<string, boolean>>()
+const pendingNotifications = new WeakMap<ImportServices['realtime'], Map<string, boolean>>()
 
 /** Long imports arrive in many requests: the first one notifies at once, later ones are combined, up to 8 seconds. */
-export function notifyImported(realtime: Realtime, space: Resource, delay = firstDelay): void {
+export function notifyImported(services: ImportServices, space: Resource, delay = firstDelay): void {
+  const { db, realtime } = services
   const spaces = pendingNotifications.get(realtime) ?? new Map<string, boolean>()
   pendingNotifications.set(realtime, spaces)
   const key = spaceIdOf(space)
@@ -24,6 +25,7 @@ export function notifyImported(realtime: Realtime, space: Resource, delay = firs
   setTimeout(() => {
     const hasMore = spaces.get(key)
     spaces.delete(key)
-    if (hasMore) notifyImported(realtime, space, Math.min(2 * delay, longestDelay))
+    // The server may have stopped or restarted in the meantime.
+    if (hasMore && db.open) notifyImported(services, space, Math.min(2 * delay, longestDelay))
   }, delay).unref()
 }
