@@ -56,9 +56,10 @@ const guestCookie = 'sorna-shared-edit'
 
 export function createAuth(db: Database, secrets: Secrets) {
   const findUser = db.prepare('SELECT * FROM users WHERE id = ?')
-  const findSession = db
-    .prepare('SELECT lastSeenAt FROM sessions WHERE id = ? AND userId = ? AND expiresAt > ?')
-    .pluck()
+  const findSession = db.prepare(
+    `SELECT lastSeenAt, username, role FROM sessions JOIN users ON users.id = userId
+     WHERE sessions.id = ? AND userId = ? AND expiresAt > ? AND NOT isDisabled`,
+  )
   const updateLastSeen = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
   const insertNetwork = db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)')
   const knownNetworks = createLruCache<true>(10_000)
@@ -78,13 +79,14 @@ export function createAuth(db: Database, secrets: Secrets) {
     const claims = secrets.readToken(purpose, token)
     if (!claims) return undefined
     const now = new Date()
-    const seenAt = findSession.get(claims.sessionId, claims.userId, serverTimestamp(now)) as string | undefined
-    const user = seenAt && userRow(claims.userId)
-    if (!user || user.isDisabled) return undefined
-    if (now.getTime() - parseServerTimestamp(seenAt) > seenInterval) {
+    const session = findSession.get(claims.sessionId, claims.userId, serverTimestamp(now)) as
+      | (Pick<UserRow, 'username' | 'role'> & { lastSeenAt: string })
+      | undefined
+    if (!session) return undefined
+    if (now.getTime() - parseServerTimestamp(session.lastSeenAt) > seenInterval) {
       ignoreFullDisk(() => updateLastSeen.run(serverTimestamp(now), claims.sessionId))
     }
-    return { id: user.id, username: user.username, role: user.role, sessionId: claims.sessionId }
+    return { id: claims.userId, username: session.username, role: session.role, sessionId: claims.sessionId }
   }
 
   /** The user of an access token. Throws 403 if it lacks the scope of the route. */
