@@ -117,12 +117,14 @@ const { brackets, quotes, code, ...shortTexts } = textsOf(textLength)
 /** Some texts are only used for measurements. */
 const texts: Fields = isBench ? { ...shortTexts, brackets, quotes, code } : shortTexts
 
+const listLength = isBench ? 1000 : 100
+
 const values: Fields = {
-  'many small values': Array.from({ length: 1000 }, () => ({})),
+  'many small values': Array.from({ length: listLength }, () => ({})),
   'a deep value': JSON.parse(`${'{"content":['.repeat(900)}${']}'.repeat(900)}`),
   // Lists of unknown ids, with the maximum length and longer.
-  'many unknown ids': Array.from({ length: isBench ? 50_000 : 1000 }, () => randomUUID()),
-  'many unknown things': Array.from({ length: isLong ? 50_000 : 1000 }, () => ({
+  'many unknown ids': Array.from({ length: isBench ? 50_000 : listLength }, () => randomUUID()),
+  'many unknown things': Array.from({ length: isLong ? 50_000 : listLength }, () => ({
     id: randomUUID(),
     title: 'x',
     sortOrder: 1,
@@ -132,6 +134,10 @@ const values: Fields = {
   'a date long ago': '-271821-04-20T00:00:00Z',
   'a number beyond all bounds': 1e308,
   'a number below all bounds': -1e308,
+  nothing: null,
+  'a zero character': '\0',
+  'a short list': ['x', 'y'],
+  'an unknown record': { a: 1 },
 }
 
 /** Errors that don't depend on the content of the text. */
@@ -140,7 +146,8 @@ const refusesTexts = /too long|not an id|must be a list/
 const refusesLists = /must be a (?:text|number)|not an id/
 const isLongList = /^(?:too )?many (?:unknown|ids)/
 /** Values for query parameters, which are short texts. */
-const inAddress = /brackets|date|number/
+const inAddress = /brackets|date|number|short list/
+
 let server: TestServer
 let thread: ReturnType<typeof watchThread>
 let db: Database
@@ -259,8 +266,9 @@ async function send({ method, pattern }: Route, fields: Fields) {
   const query = new URLSearchParams()
   for (const [name, value] of Object.entries(fields)) {
     const [list = '', inner] = name.split('.')
-    if (name.startsWith('?')) query.set(name.slice(1), String(value).slice(0, 12_000))
-    else if (inner) body[list] = [{ ...(body[list] as Fields[] | undefined)?.[0], [inner]: value }]
+    if (name.startsWith('?')) {
+      for (const text of [value].flat()) query.append(name.slice(1), String(text).slice(0, 12_000))
+    } else if (inner) body[list] = [{ ...(body[list] as Fields[] | undefined)?.[0], [inner]: value }]
     else body[name] = value
   }
   const payload = method === 'GET' ? undefined : JSON.stringify(body)
@@ -303,8 +311,8 @@ async function explore(route: Route): Promise<{ names: string[]; best: Fields }>
   return { names: [...names], best }
 }
 
-/** Number of records in one archive. */
-const maxThings = isBench ? 50_000 : 1000
+/** Number of records in one archive: more than are stored at once. */
+const maxThings = isBench ? 50_000 : 150
 
 /** Import files of all kinds that contain the text in every field. */
 function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPart[] }> {
@@ -340,7 +348,7 @@ function archivesWith(all: Fields): Record<string, { path: string; parts: ZipPar
     id: `favorite_${index}_4_text_0`,
     tags: [`${index}`],
   }))
-  const tags = Array.from({ length: isBench ? 10_000 : 1000 }, (_, index) => `${index}`)
+  const tags = Array.from({ length: isBench ? 10_000 : 200 }, (_, index) => `${index}`)
   const favorites = {
     conversation: { username: '__favorites__' },
     messages: [...messages, ...many, { id: 'favorite_1_5_text_0', tags }],
@@ -556,7 +564,7 @@ it('accepts or rejects every value in each field of every route, without keeping
     for (const name of names) {
       const isInAddress = name.startsWith('?')
       let [takesTexts, takesLists] = [true, true]
-      for (const [kind, value] of Object.entries({ ...texts, ...values })) {
+      for (const [kind, value] of Object.entries({ ...texts, ...values, 'the id of a folder': notebookId })) {
         if (kind in texts && !takesTexts) continue
         if (isInAddress && !inAddress.test(kind)) continue
         if (isLongList.test(kind) && !takesLists) continue

@@ -19,7 +19,8 @@ import { startTestServer, type TestClient, type TestServer } from './testServer'
 const secret = 'Zitronenfalter'
 
 interface Things {
-  ids: string[]
+  /** By the part of a path in front of them. */
+  ids: Record<string, string[]>
   note: Note
   notebook: Notebook
   tag: Tag
@@ -85,18 +86,60 @@ async function createThings(workspaceId: string): Promise<Things> {
   const session = db.prepare('SELECT id FROM sessions WHERE userId = ?').pluck().get(idOf(owner)) as string
   const link = await create<NoteShare>('/shares', { noteId: note.id, permission: 'edit', password: secret })
   const comment = await create<NoteComment>(`/shares/note/${note.id}/comments`, { content: secret })
-  const ofTasks = [task.id, habit.id, project.id, link.id, comment.id]
   await owner.ask(`/notes/${note.id}`, { method: 'PUT', body: { contentText: `${secret}!`, version: note.version } })
   const version = db.prepare('SELECT id FROM note_versions WHERE noteId = ?').pluck().get(note.id) as string
-  const ids = [note.id, notebook.id, tag.id, file.id, session, `note:${note.id}`, `notebook:${notebook.id}`, ...ofTasks]
-  return { ids: [...ids, version], note: { ...note, version: note.version + 1 }, notebook, tag, workspaceId }
+  const ids = {
+    ...idsOf(note, notebook, tag, file),
+    sessions: [session],
+    tasks: [task.id],
+    'task-inbox': [task.id],
+    'task-reminders': [task.id],
+    habits: [habit.id],
+    'task-projects': [project.id],
+    shares: [link.id],
+    comments: [comment.id],
+    versions: [version],
+  }
+  return { ids, note: { ...note, version: note.version + 1 }, notebook, tag, workspaceId }
+}
+
+const idsOf = (note: Note, notebook: Notebook, tag: Tag, file: Attachment) => ({
+  note: [note.id],
+  notes: [note.id],
+  notebooks: [notebook.id],
+  nodes: [`note:${note.id}`, `notebook:${notebook.id}`],
+  tags: [tag.id],
+  files: [file.id],
+  attachments: [file.id],
+  'task-attachments': [file.id],
+})
+
+/** Fills in the ids of records that belong there. Other parameters repeat the one before them; the first is `id`. */
+function pathOf({ pattern }: Route, { note, tag, ids }: Things, id: string): string {
+  const named: Record<string, string> = { ':noteId': note.id, ':tagId': tag.id, ':blockId': 'blk_aaaaaa' }
+  let last = id
+  const parts = pattern.split('/').map((part, index, all) => {
+    if (!part.startsWith(':')) return part
+    const own = ids[all[index - 1] ?? ''] ?? [last]
+    last = named[part] ?? (own.includes(id) ? id : (own[0] ?? id))
+    return encodeURIComponent(last)
+  })
+  return parts.join('/')
+}
+
+const recordsOf = ({ pattern }: Route, { ids }: Things) => pattern.split('/').flatMap((part) => ids[part] ?? [])
+
+/** One id for each path of the route that leads to a record. */
+function idsFor(route: Route, things: Things): string[] {
+  const ids = [things.note.id, ...recordsOf(route, things)]
+  return [...new Map(ids.map((id) => [pathOf(route, things, id), id])).values()]
 }
 
 /** Requests the records with all parameters of all routes. */
-async function call({ method, pattern }: Route, token: string, things: Things, id = things.note.id, fields = {}) {
-  const { note, notebook, tag, workspaceId } = things
-  const named: Record<string, string> = { ':noteId': note.id, ':tagId': tag.id, ':blockId': 'blk_aaaaaa' }
-  const path = pattern.replace(/:\w+/g, (name) => encodeURIComponent(named[name] ?? id))
+async function call(route: Route, token: string, things: Things, id = things.note.id, fields = {}) {
+  const { method, pattern } = route
+  const { note, notebook, workspaceId } = things
+  const listed = recordsOf(route, things)
   const query = new URLSearchParams({
     noteId: note.id,
     notebookId: notebook.id,
@@ -115,13 +158,13 @@ async function call({ method, pattern }: Route, token: string, things: Things, i
     notebookId: notebook.id,
     parentId: method === 'POST' && pattern.includes('nodes') ? `notebook:${notebook.id}` : notebook.id,
     workspaceId,
-    items: [{ id, sortOrder: 7 }],
+    items: (listed.length > 0 ? listed : [id]).map((id) => ({ id, sortOrder: 7 })),
     notes: [{ title: 'changed' }],
     ...fields,
   }
   const answer = await server.app.inject({
     method,
-    url: `${path}?${query}`,
+    url: `${pathOf(route, things, id)}?${query}`,
     headers: {
       'content-type': 'application/json',
       'x-share-session': 'a-walking-visitor',
@@ -224,6 +267,25 @@ it.each(endings)('gives %s no access', async (_, tokenOf) => {
   ])
   expect(stored(shared)).toEqual(before)
   await expect(server.visitor(token).listen()).rejects.toThrow('4401')
+})
+
+it('knows the records that routes accept', async () => {
+  const setRole = (role: string) => db.prepare('UPDATE users SET role = ? WHERE id = ?').run(role, own.note.userId)
+  setRole('admin')
+  const before = stored(own)
+  const unknown: string[] = []
+  for (const route of routes) {
+    const id = randomUUID()
+    if (!pathOf(route, own, id).includes(id)) continue
+    const { status } = await call(route, owner.token, own, id)
+    for (const id of new Set(Object.values(own.ids).flat())) {
+      if ((await call(route, owner.token, own, id)).status !== status) unknown.push(`${route.method} ${route.pattern}`)
+    }
+  }
+  // For these, `createThings` has to say which ids belong there. The other tests don't try them all.
+  expect(unknown).toEqual([])
+  expect(stored(own)).toEqual(before)
+  setRole('user')
 })
 
 interface Stranger {
@@ -358,7 +420,7 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who only the
   const wrong: string[] = []
   const walk = async (method: RegExp, fields = {}) => {
     for (const route of routes.filter((one) => method.test(one.method) && one.pattern !== '/api/auth/logout')) {
-      for (const id of things.ids) {
+      for (const id of idsFor(route, things)) {
         const { body, status } = await call(route, token, things, id, fields)
         if (body.includes(secret)) shown.add(route.pattern)
         // Unlocking folders and setting personal icons only affect the user's own view; updates don't concern notes.
@@ -422,12 +484,12 @@ it.each(readersOfOne)(
 
     await reader.ask('/shares', { method: 'POST', body: { noteId: note.id, permission: 'view' } })
 
-    const things = { ids: [], note, notebook, tag, workspaceId }
+    const things = { ids: idsOf(note, notebook, tag, file), note, notebook, tag, workspaceId }
     const telling = new Set<string>()
     const anywhere = { ...things, note: { ...note, id: '' }, notebook: { ...notebook, id: '' } }
     for (const route of routes.filter(({ pattern }) => !pattern.endsWith('/logout'))) {
       if (route.method === 'DELETE') continue
-      for (const id of [note.id, `note:${note.id}`, file.id, notebook.id, tag.id]) {
+      for (const id of idsFor(route, things)) {
         for (const asked of [things, anywhere]) {
           const { body } = await call(route, reader.token, asked, id, { noteIds: [note.id] })
           if (body.includes(around)) telling.add(`${route.method} ${route.pattern}`)
@@ -521,28 +583,3 @@ it('sends the rights on a note to all users of shared spaces', async () => {
     expect(new Set(ownRows.map(({ permission }) => permission)), list).toEqual(new Set([undefined]))
   }
 })
-
-it('never answers invalid input with a server error', async () => {
-  const writer = await server.register('writer')
-  const notebook = (await writer.ask<Notebook[]>('/notebooks')).body[0]!
-  const note = (await writer.ask<Note>('/notes', { method: 'POST', body: { notebookId: notebook.id } })).body
-  const tag = (await writer.ask<Tag>('/tags', { method: 'POST', body: { name: 'tag' } })).body
-  const things: Things = { ids: [], notebook, note, tag, workspaceId: 'personal' }
-  const names = `id title name icon color content contentText contentFormat notebookId parentId isTrashed isExpanded
-    sortOrder createdAt version items notes operations operationId nodeType newPassword`.split(/\s+/)
-  const ownRoutes = routes.filter(({ pattern }) => !/logout|login|register|sudo|password/.test(pattern))
-  for (const route of ownRoutes) {
-    const faults = []
-    const repeated = await writer.fetch(`${route.pattern}?workspaceId=a&workspaceId=b&q=a&q=b&tagIds=a&tagIds=b`)
-    faults.push({ route: `GET ${route.pattern}`, status: repeated.status })
-    if (route.method === 'POST' || route.method === 'PUT' || route.method === 'PATCH') {
-      for (const name of names) {
-        for (const value of [null, 1e308, '\0', ['x'], { a: 1 }, notebook.id]) {
-          const id = route.pattern.includes('notebooks') ? notebook.id : `note:${note.id}`
-          faults.push(await call(route, writer.token, things, id, { [name]: value }))
-        }
-      }
-    }
-    expect(faults.filter(({ status }) => status >= 500 || status === 401)).toEqual([])
-  }
-}, 120_000)

@@ -52,6 +52,8 @@ let notes: Record<keyof typeof folders, Note> & { bonuses?: Note }
 let pictures: Partial<Record<Person, Record<string, string>>>
 /** Public addresses and their creators. */
 let links: Record<string, string>
+/** The rights after `beforeEach`, which are the same for each test. */
+let initial: Seen | undefined
 /** The rights before the sequence, or after its first steps with `fromHereOn`. */
 let before: Seen
 let invitation: NotebookShareLink
@@ -77,6 +79,24 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
+/** Passes JSON requests directly to the server, which halves the time of these thousands. */
+function withoutConnection(client: TestClient): TestClient {
+  async function ask<T>(path: string, { method = 'GET', body, headers }: Parameters<TestClient['ask']>[1] = {}) {
+    const answer = await server.app.inject({
+      method: method as 'GET',
+      url: `/api${path}`,
+      headers: {
+        'content-type': 'application/json',
+        ...(client.token && { authorization: `Bearer ${client.token}` }),
+        ...headers,
+      },
+      payload: JSON.stringify(body),
+    })
+    return { status: answer.statusCode, headers: new Headers(), body: answer.json<T>() }
+  }
+  return { ...client, ask }
+}
+
 async function codeFor(role: WorkspaceRole): Promise<string> {
   return (await post<WorkspaceInvite>(people.owner, `/workspaces/${teamId}/invites`, { role })).code
 }
@@ -95,7 +115,7 @@ async function makeFolder(name: string, place: object): Promise<[Notebook, Note]
 async function receiveContent(name: Person): Promise<void> {
   const known = people[name] as TestClient | undefined
   if (known && (await known.ask('/me')).status === 200) return
-  people[name] = await server.register(`${name}${turn}`)
+  people[name] = withoutConnection(await server.register(`${name}${turn}`))
   ids[name] = (await people[name].ask<User>('/me')).body.id
 }
 
@@ -162,13 +182,13 @@ async function look(): Promise<Seen> {
     if (name === 'receiver') continue
     const held = Object.entries(notes).map(async ([title, note]) => [title, await rightOn(note, people[name])] as const)
     seen[name] = Object.fromEntries(await Promise.all(held))
-    for (const [id, address] of Object.entries(pictures[name] ?? {})) {
-      seen[name][`picture ${id}`] = Number((await server.visitor().fetch(address)).status === 200)
+    for (const [index, address] of Object.values(pictures[name] ?? {}).entries()) {
+      seen[name][`picture ${index}`] = Number((await server.app.inject(address)).statusCode === 200)
     }
   }
   for (const [name, path] of Object.entries(links)) {
     const headers = { 'x-share-session': 'a-guest-at-the-door' }
-    const { status } = await server.visitor().ask(path, { headers })
+    const { status } = await withoutConnection(server.visitor()).ask(path, { headers })
     seen[name] = { open: Number(status === 200) }
   }
   return seen
@@ -501,7 +521,7 @@ const endings: Record<string, (who: Person) => Promise<unknown>> = {
 
 /** Tries all codes, links and addresses that they knew. */
 async function registerAnew(written: readonly string[], ...folderLinks: NotebookShareLink[]): Promise<void> {
-  people.stranger = await server.register(`anew${turn}`)
+  people.stranger = withoutConnection(await server.register(`anew${turn}`))
   ids.stranger = (await people.stranger.ask<User>('/me')).body.id
   await fromHereOn()
   const answers = [
@@ -675,7 +695,8 @@ it('file addresses expire with the right to see the file', async () => {
 })
 
 it.each(Object.entries(detours))('nobody sees more after a detour: %s', async (_, walk) => {
-  await fromHereOn()
+  initial ??= await look()
+  before = initial
   await walk()
   expect(gains(before, await look())).toEqual([])
 })
