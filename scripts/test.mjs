@@ -4,7 +4,7 @@
 // The last line counts what the runners themselves reported.
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { setPriority, tmpdir } from 'node:os'
+import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
@@ -39,8 +39,8 @@ async function testEverything() {
     buildClient().then((isBuilt) => isBuilt && Promise.all([startAlone(), browser.then(() => journeys([]))])),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    // The journeys take longer and depend more on time: the unit tests get what they leave of the processors.
-    testTwice('unit tests', [], {}, {}, 10),
+    // The journeys take longer, and have most of the machine.
+    testTwice('unit tests', [], { maxWorkers: Math.ceil((availableParallelism() * 3) / 8) }),
   ])
 }
 
@@ -79,9 +79,9 @@ async function journeys(files) {
 }
 
 /** Runs up to three failed files again, because a busy machine can cause failures. The second result counts. */
-async function testTwice(name, files, options = {}, env = {}, niceness = 0) {
+async function testTwice(name, files, options = {}, env = {}) {
   const given = Object.entries(options).map(([option, value]) => `--${option}=${value}`)
-  const first = await runTests(name, [...given, ...files], env, niceness)
+  const first = await runTests(name, [...given, ...files], env)
   const { failedFiles } = first
   if (failedFiles.length === 0 || failedFiles.length > 3) return count(first)
   const again = await runTests(`failed ${name}, once more`, [...given, ...failedFiles.map((file) => file.name)], env)
@@ -108,13 +108,12 @@ async function check(name, program, args) {
   return code === 0
 }
 
-async function runTests(name, args, env = {}, niceness = 0) {
+async function runTests(name, args, env = {}) {
   const report = join(reports, `${name}.json`)
   const { code, output } = await run(
     'vitest/vitest.mjs',
     ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...args],
     env,
-    niceness,
   )
   const result = existsSync(report) ? JSON.parse(readFileSync(report, 'utf8')) : undefined
   const passed = result?.numPassedTests ?? 0
@@ -150,13 +149,12 @@ function faultsOf({ failedFiles, output }) {
   return said.length > 0 ? said : [output.slice(-4000)]
 }
 
-function run(program, args, env = {}, niceness = 0) {
+function run(program, args, env = {}) {
   const child = spawn(process.execPath, [join(root, 'node_modules', program), ...args], {
     cwd: root,
     env: { ...process.env, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
-  if (niceness > 0) setPriority(child.pid, niceness)
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8')
