@@ -61,7 +61,7 @@ declare global {
   }
 }
 
-/** Records the duration of every save, and whether caret and scroll position have changed. Once for each page. */
+/** Records how long saves of whole notes take, and whether caret and scroll position have changed. Once per page. */
 export function installSaveSignoffRecorder(): SaveSignoffRecorder {
   window.__SORNA_ISSUE_210_SIGNOFF__ ??= createRecorder()
   window.__SORNA_ISSUE_210_SIGNOFF_INSTALLED__ = true
