@@ -6,7 +6,7 @@ import { MarkdownPreview } from '../preview/MarkdownPreview'
 import { findMarkdownTasks } from '../preview/tasks'
 import { setLivePreview } from '../source/createView'
 import { createBlockPortals } from './blockPortals'
-import { livePreview } from './livePreview'
+import { livePreview } from './livePreviewExtension'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 import './live.css'
 

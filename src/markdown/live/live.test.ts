@@ -5,7 +5,7 @@ import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
 import { createBlockPortals } from './blockPortals'
 import { liveBlocksFrom } from './liveBlocks'
-import { livePreview } from './livePreview'
+import { livePreview } from './livePreviewExtension'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 
 const language = markdown({ base: markdownLanguage })
