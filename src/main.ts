@@ -6,8 +6,14 @@ import { startupSteps } from '@/app/startup/steps'
 import { loadTexts } from '@/i18n'
 import { recoverFromDisk } from '@/offline'
 
-await loadTexts()
-for (const step of startupSteps) step()
-for (const install of installers) install()
-// Restores local storage that the browser lost in a crash, before anything reads it.
-void recoverFromDisk().then(renderRoot)
+void start()
+
+/** A function instead of top-level `await`: Safari runs modules that import a waiting one before it is complete. */
+async function start(): Promise<void> {
+  await loadTexts()
+  for (const step of startupSteps) step()
+  for (const install of installers) install()
+  // Restores local storage that the browser lost in a crash, before anything reads it.
+  await recoverFromDisk()
+  renderRoot()
+}

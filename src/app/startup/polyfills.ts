@@ -4,6 +4,8 @@ import { uuidFromRandomBytes } from '@/lib/randomUuid'
 export function installPolyfills(): void {
   if (typeof Array.prototype.findLast !== 'function') define(Array.prototype, 'findLast', findLast)
   if (typeof crypto.randomUUID !== 'function') define(crypto, 'randomUUID', uuidFromRandomBytes)
+  if (typeof URL.canParse !== 'function') define(URL, 'canParse', canParse)
+  if (typeof Element.prototype.checkVisibility !== 'function') define(Element.prototype, 'checkVisibility', isVisible)
 }
 
 function define(target: object, name: string, value: unknown): void {
@@ -21,4 +23,19 @@ function findLast<T>(
     if (test.call(thisArg, element, index, this)) return element
   }
   return undefined
+}
+
+function canParse(url: string | URL, base?: string | URL): boolean {
+  try {
+    new URL(url, base)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Knows one of the options, which the focus management of dialogs uses. */
+function isVisible(this: Element, options?: CheckVisibilityOptions): boolean {
+  if (this.getClientRects().length === 0) return false
+  return !options?.checkVisibilityCSS || getComputedStyle(this).visibility === 'visible'
 }

@@ -17,8 +17,8 @@ import { installPolyfills } from './polyfills'
 
 /** Run once, in this order, before the installers. Later steps may depend on earlier ones. */
 export const startupSteps: readonly (() => void)[] = [
-  initWorkspaceLayout,
   installPolyfills,
+  initWorkspaceLayout,
   registerServicesForApi,
   startOffline,
   startApi,
