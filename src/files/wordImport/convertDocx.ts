@@ -32,6 +32,8 @@ export type OmittedContentCounts = Partial<Record<keyof typeof omittedContentPat
 const maxWarnings = 20
 const mainPart = 'word/document.xml'
 const noteParts = ['word/footnotes.xml', 'word/endnotes.xml']
+/** Table rows that are explicitly no header. The converter only checks whether the element exists. */
+const disabledHeaderRow = /<w:tblHeader\s[^<>]*?\bw:val=["'](?:0|off|false)["'][^<>]*>(?:\s*<\/w:tblHeader>)?/g
 /** Charts and diagrams are missing. Images lose their cropping, and rotations that aren't multiples of 90°. */
 const omittedContentPatterns = {
   charts: /<c(?:x|x\d)?:chart\b/g,
@@ -66,7 +68,7 @@ export async function convertDocx(
   for (const { path, read } of entries.values()) {
     parts[path] = /\.(?:xml|rels)$/i.test(path) ? read() : new TextEncoder().encode(path)
   }
-  const readXml = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
+  const readXml = (path: string) => new TextDecoder().decode(entries.get(path)?.read()).replace(disabledHeaderRow, '')
   const document = readXml(mainPart)
   const properties = readXml('docProps/core.xml')
   const isOwnExport = properties.includes(`<dc:creator>${defaultAuthor}</dc:creator>`)

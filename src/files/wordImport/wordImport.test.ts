@@ -148,6 +148,22 @@ it('keeps list numbers, underlines, image sizes and the indentation of code', as
   )
 })
 
+it('imports table rows as headers only if the document says so', async () => {
+  const row = (text: string, header = '') =>
+    `<w:tr><w:trPr>${header}</w:trPr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`
+  const rows = [
+    row('head', '<w:tblHeader/>'),
+    row('on', '<w:tblHeader w:val="1"/>'),
+    row('0', '<w:tblHeader w:val="0"/>'),
+    row('off', `<w:tblHeader w:val='off' />`),
+    row('false', '<w:tblHeader w:val="false"></w:tblHeader>'),
+    row('plain'),
+  ]
+  const { html } = await convertDocx(docx(`<w:tbl>${rows.join('')}</w:tbl>`))
+  const cells = Array.from(html.matchAll(/<(t[hd])>(?:<p>)?(\w+)/g), ([, tag, text]) => `${tag} ${text}`)
+  expect(cells).toEqual(['th head', 'th on', 'td 0', 'td off', 'td false', 'td plain'])
+})
+
 it('restores all blocks and their nesting from an exported note', async () => {
   const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
   const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
