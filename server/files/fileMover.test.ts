@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
+import type { AttachmentStorageStatus } from '@/api/routes/admin'
 import type { FileStats } from '@/api/routes/files'
 import { defaultAdminPassword, type Services } from '../services'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
@@ -103,9 +104,13 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   utimesSync(waitingPath, past, past)
   await mover().runRound()
   expect(existsSync(waitingPath)).toBe(true)
+  const lastFailure = async () =>
+    (await admin.ask<AttachmentStorageStatus>('/attachments/_storage/status')).body.failure
+  expect(await lastFailure()).toMatch('not responding')
   isDown = false
   await mover().runRound()
   expect(objects.size).toBe(2)
+  expect(await lastFailure()).toBeUndefined()
 
   // A file that the bucket has lost is reported as missing. Its replacement is moved to the bucket as well.
   objects.delete(`/files/notes/${waiting.slice(0, 2)}/${waiting}`)

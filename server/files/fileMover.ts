@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { errorTextOf, invalid, type Localize } from '../httpError'
+import { errorTextOf, invalid, type Localize, type LocalizedText } from '../httpError'
 import type { Services } from '../services'
 import type { StorageEnvironment } from '../types'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
@@ -33,6 +33,9 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   const selectStorage = db.prepare('SELECT * FROM file_storages WHERE id = ?')
   const deleteLocation = db.prepare('DELETE FROM file_places WHERE fileId = ?')
 
+  /** What the storage said at the last attempt to use it, if that failed. */
+  let lastFailure: LocalizedText | undefined
+
   const config = () => readStorageConfig({ db, settings })
 
   /** An empty secret keeps the stored one, unless the endpoint changes. */
@@ -42,11 +45,13 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     else if (previous.source !== 'settings' || previous.endpoint !== change.endpoint)
       writeSetting(db, storageSecretSetting, '')
     writeSetting(db, storageConfigSetting, JSON.stringify(change))
+    lastFailure = undefined
     return config()
   }
 
   function reset(): AttachmentStorageConfig {
     db.prepare('DELETE FROM settings WHERE key IN (?, ?)').run(storageConfigSetting, storageSecretSetting)
+    lastFailure = undefined
     return config()
   }
 
@@ -130,6 +135,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     if ((await storage.sizeOf(key)) !== stats.size) throw new Error(`${key} did not arrive whole`)
     db.prepare('INSERT OR REPLACE INTO file_places (fileId, storageId) VALUES (?, ?)').run(fileId, storageId)
     await files.deleteLocalCopy(fileId)
+    lastFailure = undefined
   }
 
   async function moveToDisk(fileId: string, storageId: string): Promise<void> {
@@ -137,16 +143,23 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     const key = objectKey(storageId, fileId)
     deleteLocation.run(fileId)
     await (await connect(storageId)).remove(key)
+    lastFailure = undefined
   }
 
   let isMoving = false
+
+  function reportFailure(error: unknown): void {
+    if (!db.open) return
+    lastFailure = errorTextOf(error)
+    console.error('Files wait for their storage:', messageOf(error))
+  }
 
   /** Moves files one by one. Stops at the first error, since the bucket is probably down. */
   async function moveAll<T>(list: readonly T[], move: (item: T) => Promise<void>): Promise<void> {
     try {
       for (const item of list) await move(item)
     } catch (error) {
-      if (db.open) console.error('Files wait for their storage:', messageOf(error))
+      reportFailure(error)
     }
   }
 
@@ -170,7 +183,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       await moveAll(localFileIds, (fileId) => moveToBucket(fileId, target))
       await files.deleteUnusedCopies(localCopyLifetime, (fileId) => selectStorageId.get(fileId) !== undefined)
     } catch (error) {
-      if (db.open) console.error('Files wait for their storage:', messageOf(error))
+      reportFailure(error)
     } finally {
       isMoving = false
     }
@@ -197,15 +210,37 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     }
     const total = db.prepare('SELECT COUNT(*) FROM file_places').pluck().get() as number
     const exists = rows.length - missing.length - errors.length
-    return { ok: missing.length + errors.length === 0, checked: rows.length, total, exists, missing, errors }
+    return {
+      ok: missing.length + errors.length === 0 && !lastFailure,
+      checked: rows.length,
+      total,
+      exists,
+      missing,
+      errors,
+    }
   }
 
   async function test(): Promise<void> {
     const id = saveConfiguredBucket()
     if (!id) throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
-    // The configured prefix: the key of a placeholder file without its own path.
-    await (await connect(id)).test(objectKey(id, 'xx').replace(/xx\/xx$/, ''))
+    try {
+      // The configured prefix: the key of a placeholder file without its own path.
+      await (await connect(id)).test(objectKey(id, 'xx').replace(/xx\/xx$/, ''))
+      lastFailure = undefined
+    } catch (error) {
+      lastFailure = errorTextOf(error)
+      throw error
+    }
   }
 
-  return { config, configure, reset, check, test, runRound, stop: () => clearInterval(timer) }
+  return {
+    config,
+    configure,
+    reset,
+    check,
+    test,
+    runRound,
+    lastFailure: () => lastFailure,
+    stop: () => clearInterval(timer),
+  }
 }

@@ -18,6 +18,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
   app.get('/attachments/_storage/status', async (request): Promise<AttachmentStorageStatus> => {
     auth.requireAdmin(request)
     const { enabled, bucket, endpoint, prefix } = mover.config()
+    const failure = mover.lastFailure()
     const { rows, bytes } = db
       .prepare('SELECT COUNT(*) AS rows, COALESCE(SUM(size), 0) AS bytes FROM attachments')
       .get() as AttachmentStorageStatus['db']
@@ -25,6 +26,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
       storage: enabled && bucket ? { driver: 's3', bucket, endpoint, prefix } : { driver: 'local' },
       db: { rows, bytes },
       local: { ...(await countFiles(files.folder)), dir: files.folder },
+      ...(failure && { failure: localizerFor(request)(failure) }),
     }
   })
 

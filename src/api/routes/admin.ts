@@ -161,6 +161,8 @@ export interface AttachmentStorageStatus {
   db: { rows: number; bytes: number }
   local: { files: number; bytes: number; dir: string }
   migrationCommand?: string
+  /** Why the server's last attempt to use the object storage failed. */
+  failure?: string
 }
 
 export interface AttachmentStorageConfig extends ConnectionFingerprint {

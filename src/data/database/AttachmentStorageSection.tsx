@@ -59,7 +59,7 @@ export function AttachmentStorageSection() {
   const change = (fields: Partial<AttachmentStorageConfig>) => setConfig({ ...config, ...fields })
 
   // For another server, the key must be entered again.
-  const isSecretKept = config.secretAccessKeySet && config.source === 'settings' && config.endpoint === base.endpoint
+  const isSecretKept = config.secretAccessKeySet && config.endpoint === base.endpoint
 
   const save = (isTest: boolean) =>
     run(
@@ -79,6 +79,7 @@ export function AttachmentStorageSection() {
         if (!isTest) return { kind: 'success', text: t('attachmentStorage.saved') }
         const testResult = await runWithSudo((token) => api.attachmentsAdmin.testStorageConfig(token))
         if (testResult === 'cancelled') return null
+        await reload()
         return testResult.ok
           ? { kind: 'success', text: t('attachmentStorage.tested') }
           : { kind: 'error', text: testResult.error || t('attachmentStorage.testFailed') }
@@ -110,12 +111,13 @@ export function AttachmentStorageSection() {
       'check',
       async () => {
         setCheck(await api.attachmentsAdmin.checkRemoteStorage(50))
+        setStatus(await api.attachmentsAdmin.getStorageStatus())
         return null
       },
       t('attachmentStorage.checkFailed'),
     )
 
-  const { storage, db, local } = status
+  const { storage, db, local, failure } = status
   const isBucket = storage.driver === 's3'
   const facts = [
     [t('attachmentStorage.mode'), t(isBucket ? 'attachmentStorage.bucketMode' : 'attachmentStorage.localMode')],
@@ -141,6 +143,9 @@ export function AttachmentStorageSection() {
           </div>
         ))}
       </dl>
+      {isBucket && failure && (
+        <Notice message={{ kind: 'error', text: t('attachmentStorage.lastFailure', { reason: failure }) }} />
+      )}
       <details open={isBucket || undefined} className="group">
         <summary className="cursor-pointer text-secondary">
           {t('attachmentStorage.source') + t(`attachmentStorage.${source as 'settings' | 'env' | 'usual'}`)}
