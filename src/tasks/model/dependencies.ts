@@ -44,7 +44,10 @@ interface ScheduleSuggestion {
   dueDay: string | null
 }
 
-/** Suggests dates after the task's predecessors; null if its dates are fine or can't be compared. */
+/**
+ * Suggests dates after the task's predecessors; null if its dates are fine or can't be compared.
+ * An overdue predecessor ends today at the earliest.
+ */
 export function suggestDependencySchedule(
   taskId: string,
   edges: readonly Edge[],
@@ -53,13 +56,11 @@ export function suggestDependencySchedule(
 ): ScheduleSuggestion | null {
   const task = tasks.find(({ id }) => id === taskId)
   const dueDays = blockingPredecessors(taskId, edges, tasks).flatMap((blocker) => taskDueDay(blocker) ?? [])
-  const latest = dueDays.sort().at(-1)
-  if (!task || !latest) return null
+  if (!task || dueDays.length === 0) return null
+  const latest = [today, ...dueDays].sort().at(-1) ?? today
   const start = taskDatePart(task.startDate)
   const due = taskDueDay(task)
-  if (!start && !due) return null
-  const overlaps = (start !== '' && start <= latest) || (due !== null && due <= latest)
-  if (!overlaps && !dueDays.some((day) => day < today)) return null
+  if (!(start && start <= latest) && !(due && due <= latest)) return null
   const startDay = addDaysToDateKey(latest, 1)
   if (!due) return { startDay, dueDay: null }
   return { startDay, dueDay: start ? addDaysToDateKey(startDay, Math.max(0, daysBetween(start, due))) : startDay }

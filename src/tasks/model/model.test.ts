@@ -103,7 +103,14 @@ describe('dependencies', () => {
       { startDay: '2024-05-11', dueDay: '2024-05-14' },
     ],
     [{ dueDate: '2024-05-20' }, '2024-05-08', null],
-    [{ dueDate: '2024-05-20' }, '2024-05-11', { startDay: '2024-05-11', dueDay: '2024-05-11' }],
+    // The predecessor is overdue, and ends today at the earliest.
+    [{ dueDate: '2024-05-20' }, '2024-05-11', null],
+    [{ dueDate: '2024-05-20' }, '2024-05-20', { startDay: '2024-05-21', dueDay: '2024-05-21' }],
+    [
+      { startDate: '2024-05-12', dueDate: '2024-05-14' },
+      '2024-06-01',
+      { startDay: '2024-06-02', dueDay: '2024-06-04' },
+    ],
     [{ startDate: '2024-05-09' }, '2024-05-08', { startDay: '2024-05-11', dueDay: null }],
     [{}, '2024-05-20', null],
   ])('%o on %s is moved after its predecessor: %o', (dates, today, suggestion) => {
