@@ -6,6 +6,7 @@ import {
   dayWithPeriod,
   englishEnding,
   type Matcher,
+  periods,
   type TimeOfDay,
 } from './matchers'
 import type { TextRange } from './ranges'
@@ -73,6 +74,17 @@ export const chineseWeekday = (character: string) =>
 export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 
+/** "Friday" or "next Fri.", but not "last friday", "the sun" or "sun cream". */
+const englishWeekday = `(?<!\\blast\\s)\\b(?:(?:next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(?:${weekdayNames})\\b\\.?`
+/** "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match. */
+const chineseWeekdays = '(?:(?<!一)下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)[一二三四五六日天]'
+const anyWeekday = `(?:${englishWeekday}|${chineseWeekdays})`
+/** A weekday beside a date belongs to it: "Friday, Jan 8", "1月8日（周五）". */
+const weekdayBefore = `(?:${anyWeekday}[,，]?\\s*)?`
+const weekdayAfter = `(?:[,，]?\\s*${anyWeekday}(?![\\w'’的次到至和或及、-])|\\s*[(（]${anyWeekday}[)）])?`
+/** "aug 3-7" and "8月3-7日" aren't supported, and a weekday before them isn't the coming one. */
+const notDaysOfMonth = `(?![,，]?\\s*(?:(?:${monthNames})\\.?\\s+|\\d{1,2}月)\\d{1,2}[-–])`
+
 export function weekdayOf(name = ''): number {
   return ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'].indexOf(name.slice(0, 3).toLowerCase())
 }
@@ -86,33 +98,62 @@ const unitAfterNumber =
 const prefixBeforeNumber =
   /(?<=(?:[第$€£¥￥]|版本?|\b(?:chapter|section|page|step|episode|season|level|version|ver|v)s?)\s*)\d/iy
 
+/** "10.5 shoes", but not "on 3.15 dentist" or "3.15 at 9am". */
+const wordAfterDecimal =
+  /(?<=(?<!\b(?:on|by|due)\s+|\d)\d+\.\d+)\s*(?!(?:(?:at|by|from|before|after|around)\s+)?\d{1,2}(?::\d|\s*[ap]\.?m\b)|(?:(?:in\s+the|this|at)\s+)?(?:morning|afternoon|evening|tonight|noon)\b)\p{Script=Latin}/iuy
+/** "aug 3-7", "8月3-7日" */
+const daysOfMonth = new RegExp(`(?<=(?:\\b(?:${monthNames})\\.?|\\d月)\\s*)\\d+-`, 'iy')
+
 function isQuantity({ text }: Context, { start, end }: TextRange): boolean {
-  unitAfterNumber.lastIndex = end
-  prefixBeforeNumber.lastIndex = start
-  return unitAfterNumber.test(text) || prefixBeforeNumber.test(text)
+  const matchesAt = (pattern: RegExp, index: number) => {
+    pattern.lastIndex = index
+    return pattern.test(text)
+  }
+  return (
+    [unitAfterNumber, wordAfterDecimal].some((pattern) => matchesAt(pattern, end)) ||
+    [prefixBeforeNumber, daysOfMonth].some((pattern) => matchesAt(pattern, start))
+  )
 }
+
+/** Month and day: "3/15". */
+const shortDate = (separator: string) => `(?<![\\w.:/-])(\\d{1,2})${separator}(\\d{1,2})(?![\\d./:：-])`
 
 export const dates: readonly Matcher<Day>[] = [
   {
-    pattern: new RegExp(`(?:${chineseYear}\\s*)?(\\d{1,2})月(\\d{1,2})[日号]${beforeSuffix}?`, 'g'),
+    pattern: new RegExp(
+      `${weekdayBefore}(?:${chineseYear}\\s*)?(\\d{1,2})月(\\d{1,2})[日号]${weekdayAfter}${beforeSuffix}?`,
+      'gi',
+    ),
     read: ([, year, month, day], context) => findDay(Number(month), day, parseYear(year, context), context),
   },
   {
-    pattern: new RegExp(`${onOrBy}(?<![\\w./-])(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?![\\w/:-]|\\.\\d)`, 'gi'),
+    pattern: new RegExp(
+      `${onOrBy}${weekdayBefore}(?<![\\w./-])(\\d{4})([-/.])(\\d{1,2})\\2(\\d{1,2})(?![\\w/:-]|\\.\\d)${weekdayAfter}`,
+      'gi',
+    ),
     read: ([, year, , month, day], context) => findDay(Number(month), day, year, context),
   },
+  // Beside a weekday, "9.30" and "3-5" may be times.
+  ...[`${weekdayBefore}${shortDate('/')}${weekdayAfter}`, shortDate('[.-]')].map(
+    (date): Matcher<Day> => ({
+      pattern: new RegExp(`${onOrBy}${date}${beforeSuffix}?`, 'gi'),
+      read: ([, month, day], context, range) =>
+        isQuantity(context, range) ? undefined : findDay(Number(month), day, undefined, context),
+    }),
+  ),
   {
-    pattern: new RegExp(`${onOrBy}(?<![\\w.:/-])(\\d{1,2})[./-](\\d{1,2})(?![\\d./:：-])${beforeSuffix}?`, 'gi'),
-    read: ([, month, day], context, range) =>
-      isQuantity(context, range) ? undefined : findDay(Number(month), day, undefined, context),
-  },
-  {
-    pattern: new RegExp(`${onOrBy}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}`, 'gi'),
+    pattern: new RegExp(
+      `${onOrBy}${weekdayBefore}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}${weekdayAfter}`,
+      'gi',
+    ),
     isValidEnd: englishEnding,
     read: ([, month, day, year], context) => findDay(monthOf(month), day, year, context),
   },
   {
-    pattern: new RegExp(`${onOrBy}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}`, 'gi'),
+    pattern: new RegExp(
+      `${onOrBy}${weekdayBefore}\\b(?<!\\d\\.)(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}${weekdayAfter}`,
+      'gi',
+    ),
     isValidEnd: englishEnding,
     read: ([, day, month, year], context) => findDay(monthOf(month), day, year, context),
   },
@@ -125,24 +166,16 @@ export const dates: readonly Matcher<Day>[] = [
     pattern: new RegExp(`${onOrBy}\\b(?:today|tonight|tomorrow|day\\s+after\\s+tomorrow)\\b`, 'gi'),
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day\s+after/i.test(word) ? 2 : 1, context),
   },
-  // "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match.
-  ...dayMatchers(
-    '((?<!一)下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)([一二三四五六日天])',
-    ([, which = '', character = ''], context) => {
-      const weekday = chineseWeekday(character)
-      const weeks = which.split('下').length - 1
-      return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : comingWeekday(weekday, context) }
-    },
-  ),
+  ...dayMatchers(`(${chineseWeekdays})${notDaysOfMonth}`, ([, word = ''], context) => {
+    const weekday = chineseWeekday(word.slice(-1))
+    const weeks = word.split('下').length - 1
+    return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : comingWeekday(weekday, context) }
+  }),
   {
-    // Doesn't match "last friday", "the sun" or "sun cream".
-    pattern: new RegExp(
-      `${onOrBy}(?<!\\blast\\s)\\b(?:(next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(${weekdayNames})\\b\\.?`,
-      'gi',
-    ),
+    pattern: new RegExp(`${onOrBy}(${englishWeekday})${notDaysOfMonth}`, 'gi'),
     isValidEnd: englishEnding,
-    read: ([, which, name], context) => ({
-      date: (which?.toLowerCase() === 'next' ? nextWeekday : comingWeekday)(weekdayOf(name), context),
+    read: ([, words = ''], context) => ({
+      date: (/^next/i.test(words) ? nextWeekday : comingWeekday)(weekdayOf(words.split(/\s+/).at(-1)), context),
     }),
   },
   {
@@ -167,9 +200,22 @@ export const unsupportedDays: readonly Matcher<object>[] = [
   },
   {
     pattern: new RegExp(
-      `\\b(?:(?:next|last|this|every)\\s+(?:week|weekend|month|year)|last\\s+(?:${weekdayNames})|yesterday|(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)|\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d)))\\b(?!['’])`,
+      `\\b(?:(?:${monthNames})\\.?\\s+\\d{1,2}[-–]\\d{1,2}|(?:next|last|this|every)\\s+(?:week|weekend|month|year)|last\\s+(?:${weekdayNames})|yesterday|(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)|\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d)))\\b(?!['’])`,
       'gi',
     ),
+    read: () => ({}),
+  },
+  {
+    // "两周后下午3点", "两周后的下午3点", but not "两周后的会议".
+    pattern: new RegExp(
+      `[\\d几半一两二三四五六七八九十]\\s*个?(?:天|周|星期|礼拜|月|年)[之以]?后(?!的(?!\\s*(?:\\d|${periods})))`,
+      'g',
+    ),
+    read: () => ({}),
+  },
+  {
+    pattern:
+      /\bin\s+(?:\d+|a(?:\s+few|\s+couple(?:\s+of)?)?|one|two|three|four|five|six|seven|eight|nine|ten)\s+(?:day|week|month|year)s?\b/gi,
     read: () => ({}),
   },
 ]

@@ -12,11 +12,13 @@ import {
   weekdayNames,
 } from './dates'
 import {
+  amount,
   atPeriod,
   byLength,
   byPriority,
   byStart,
   type Context,
+  chineseEnding,
   choose,
   collect,
   type Found,
@@ -50,7 +52,10 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
   const found = choose(collect(dates, context), byStart, byLength)
-  const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : found
+  const relative = relativeDue(context)
+  const relativeDay =
+    time && !repeat && relative?.isDay ? { date: startOfDay(relative.due), range: relative.range } : undefined
+  const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : (found ?? relativeDay)
   // "15号上午10点" must not become today at 10: no date is better than a wrong one.
   if (time && !date && !repeat && collect(unsupportedDays, context).length > 0) {
     return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
@@ -74,7 +79,6 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
   Object.assign(taskPatch, repeat?.patch)
 
-  const relative = relativeDue(context)
   const offset = choose(collect(reminderOffsets, context), byPriority, byStart, byLength)
   const reminder = choose(collect(remindMe, context), byStart)
   let offsets: number[] = []
@@ -100,11 +104,17 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
 }
 
+interface RelativeDue {
+  due: Date
+  /** A time beside it replaces the current one: "3天后下午3点". */
+  isDay: boolean
+}
+
 /** "2小时后". Dates after the year 9999 can't be stored. */
-function relativeDue(context: Context): Found<{ due: Date }> | undefined {
+function relativeDue(context: Context): Found<RelativeDue> | undefined {
   const now = new Date(context.now)
   now.setSeconds(0, 0)
-  const inMinutes = (minutes: number) => new Date(now.getTime() + minutes * 60_000)
+  const inMinutes = (minutes: number) => new Date(now.getTime() + Math.round(minutes) * 60_000)
   const addUnits: Record<string, (count: number) => Date> = {
     分钟: inMinutes,
     小时: (count) => inMinutes(count * 60),
@@ -113,19 +123,24 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
     月: (count) => addMonths(now, count),
     年: (count) => addMonths(now, count * 12),
   }
-  const asDue = (due: Date | undefined) => (due && due.getFullYear() <= 9999 ? { due } : undefined)
-  const candidates = collect<{ due: Date }>(
+  const asDue = (due: Date | undefined, isDay = false) =>
+    due && due.getFullYear() <= 9999 ? { due, isDay } : undefined
+  const candidates = collect<RelativeDue>(
     [
       {
-        pattern: /(\d+)\s*小时\s*(\d+)\s*分钟后/g,
+        pattern: new RegExp(`${amount}\\s*小时\\s*(\\d+)\\s*分钟后`, 'g'),
         priority: 1,
         read: ([, hours, minutes]) =>
           Number(hours) > 0 && Number(minutes) > 0 ? asDue(inMinutes(Number(hours) * 60 + Number(minutes))) : undefined,
       },
       {
-        pattern: /(\d+)\s*(分钟|小时|天|周|月|年)后/g,
+        pattern: new RegExp(`${amount}\\s*(分钟|小时|天|周|月|年)后`, 'g'),
         priority: 2,
-        read: ([, count, unit = '']) => (Number(count) > 0 ? asDue(addUnits[unit]?.(Number(count))) : undefined),
+        read([, digits, unit = ''], { text }, range) {
+          const count = Number(digits)
+          if (count === 0 || (unit !== '小时' && !Number.isInteger(count))) return undefined
+          return asDue(addUnits[unit]?.(count), /[天周月年]/.test(unit) && chineseEnding(text, range))
+        },
       },
     ],
     context,

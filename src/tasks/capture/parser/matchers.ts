@@ -38,7 +38,7 @@ interface Time extends TimeOfDay {
 
 /** "晚" of "今晚", but "上" of "今晚上课" belongs to the next word. */
 const shortPeriod = '[晚早](?:上(?![班课学网]))?'
-const periods = `(?<=[今明每])${shortPeriod}|凌晨|早上|上午|中午|下午|傍晚|晚上`
+export const periods = `(?<=[今明每])${shortPeriod}|凌晨|早上|上午|中午|下午|傍晚|晚上`
 
 const endsWith =
   (pattern: RegExp): EndCheck =>
@@ -78,6 +78,8 @@ const defaultTimes: Record<string, TimeOfDay> = {
   noon: { hour: 12, minute: 0 },
 }
 
+/** Matches "1.5" as a whole, never only the "5". */
+export const amount = '(?<!\\d\\.?|(?<!\\S)\\.)(\\d+(?:\\.\\d+)?)'
 const chineseNumber = '[一二两三四五六七八九]|十[一二]?'
 const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
 /** "8点前交", but not "8点前台集合". */
@@ -136,7 +138,7 @@ function timeAt(period: string | undefined, hour: number, minute: number): Time 
 export const times: readonly Matcher<Time>[] = [
   {
     pattern: new RegExp(
-      `(?:\\b(?:at|by)\\s*|@\\s*|\\b)(\\d{1,2})(?:${minutes})?\\s*([ap])(?:\\.m\\.|\\.?m)(?!\\w)`,
+      `(?:\\b(?:at|by)\\s*|@\\s*|\\b)(?<!\\d\\.)(\\d{1,2})(?:${minutes})?\\s*([ap])(?:\\.m\\.|\\.?m)(?!\\w)`,
       'gi',
     ),
     priority: 1,
@@ -218,22 +220,21 @@ function minuteOf(part: string | undefined): number {
 /** Minutes before the task is due. */
 export const reminderOffsets: readonly Matcher<{ offset: number }>[] = [
   {
-    pattern: /提前\s*(\d+)\s*(分钟|小时|天|周)(?:提醒(?=$|[\s,，。]))?/g,
+    pattern: new RegExp(`提前\\s*${amount}\\s*(分钟|小时|天|周)(?:提醒(?=$|[\\s,，。]))?`, 'g'),
     priority: 1,
-    read: ([, amount, unit = '']) => offsetOf(amount, { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit]),
+    read: ([, count, unit = '']) => offsetOf(count, { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit]),
   },
   {
-    pattern: /\b(\d+)\s*(minutes?|mins?|hours?|hrs?|days?|weeks?)\s+before\b/gi,
+    pattern: new RegExp(`\\b${amount}\\s*(minutes?|mins?|hours?|hrs?|days?|weeks?)\\s+before\\b`, 'gi'),
     priority: 1,
-    read: ([, amount, unit = '']) =>
-      offsetOf(amount, { m: 1, h: 60, d: 1440, w: 10_080 }[unit.charAt(0).toLowerCase()]),
+    read: ([, count, unit = '']) => offsetOf(count, { m: 1, h: 60, d: 1440, w: 10_080 }[unit.charAt(0).toLowerCase()]),
   },
   { pattern: /提前提醒我/g, priority: 20, read: () => ({ offset: 5 }) },
 ]
 
-function offsetOf(amount: string | undefined, unit = 1): { offset: number } | undefined {
-  const count = Number(amount)
-  return count > 0 ? { offset: Math.min(count * unit, 60 * 24 * 365) } : undefined
+function offsetOf(count: string | undefined, unit = 1): { offset: number } | undefined {
+  const minutes = Math.round(Number(count) * unit)
+  return minutes > 0 ? { offset: Math.min(minutes, 60 * 24 * 365) } : undefined
 }
 
 export const remindMe: readonly Matcher<object>[] = [

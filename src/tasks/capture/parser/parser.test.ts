@@ -171,6 +171,74 @@ it.each([
   expect(parse(text)).toBe(result)
 })
 
+/** Numbers, ranges and weekdays that look like another day. */
+it.each([
+  alone('Give Mia 2.5 mg syrup'),
+  alone('Pay 4.5 euros to Tom'),
+  alone('10.5 shoes'),
+  alone('3.15 dentist'),
+  ['Give Mia 2.5mg syrup at 8pm', 'Give Mia 2.5mg syrup | 2025-06-11T20:00 |  | '],
+  ['Dentist 3.15 at 9am', 'Dentist | 2026-03-15T09:00 |  | '],
+  ['Report due 3.15 tonight', 'Report | 2026-03-15T20:00 |  | '],
+  ['Turn in essay by 3.15 please', 'Turn in essay please | 2026-03-15 |  | '],
+  ['3.15 体检', '体检 | 2026-03-15 |  | '],
+
+  ['1.5小时后 关火', '关火 | 2025-06-11T12:00 | 0 | '],
+  ['1.5小时30分钟后 关火', '关火 | 2025-06-11T12:30 | 0 | '],
+  alone('2.5天后 复查'),
+  ['tomorrow 9am flight remind me 1.5 hours before', 'flight | 2025-06-12T09:00 | 0 90 | '],
+  ['明天9点 提前1.5小时提醒我 开会', '开会 | 2025-06-12T09:00 | 0 90 | '],
+  alone('Dinner 7.10pm'),
+  alone('Version 2.5 may break login'),
+
+  alone('summer camp aug 3-7'),
+  alone('vacation july 10-20 9am'),
+  alone('festival fri aug 13-15'),
+  alone('周六 8月3-7日 夏令营'),
+
+  ['friday jun 20 dentist', 'dentist | 2025-06-20 |  | '],
+  ['Swimming on Sat, 21 June at 9am', 'Swimming | 2025-06-21T09:00 |  | '],
+  ['jun 20 friday dentist', 'dentist | 2025-06-20 |  | '],
+  ['fri 6/20 dentist', 'dentist | 2025-06-20 |  | '],
+  ['周五 6月20日 家长会', '家长会 | 2025-06-20 |  | '],
+  ['6月20日（周五）上午9点 家长会', '家长会 | 2025-06-20T09:00 |  | '],
+  ["jun 20 monday's report", "monday's report | 2025-06-20 |  | "],
+
+  ['3天后下午3点 复诊', '复诊 | 2025-06-14T15:00 |  | '],
+  alone('两周后下午3点拆线'),
+  alone('in 3 days 9am'),
+  alone('Check the roof in three weeks at 9am'),
+  ['9点 准备两周后的会议', '准备两周后的会议 | 2025-06-12T09:00 |  | '],
+])('%s', (text, result) => {
+  expect(parse(text)).toBe(result)
+})
+
+/** Ordinary lines that resemble those above. */
+it.each([
+  alone('Buy 2.5 kg apples'),
+  alone('Ask for $3.50 back'),
+  alone('Read pages 10-20'),
+  alone('conference jan 16-20'),
+  alone('Water the garden in 3 days'),
+  alone('两周后 拆线'),
+  ['Run 5 km saturday morning', 'Run 5 km | 2025-06-14T09:00 |  | '],
+  ['Dentist 3.15', 'Dentist | 2026-03-15 |  | '],
+  ['Trip 7/4 at 8am', 'Trip | 2025-07-04T08:00 |  | '],
+  ['5-1 放假', '放假 | 2026-05-01 |  | '],
+  ['dinner friday 7.30', 'dinner 7.30 | 2025-06-13 |  | '],
+  ['Friday 3-5pm workshop', '3-5pm workshop | 2025-06-13T17:00 |  | '],
+  ['周五 9.30 开会', '9.30 开会 | 2025-06-13 |  | '],
+  ['周五3-5点开会', '3-5点开会 | 2025-06-13T05:00 |  | '],
+  ['Haircut this saturday at 10am', 'Haircut | 2025-06-14T10:00 |  | '],
+  ['Renew passport march 5, 2027', 'Renew passport | 2027-03-05 |  | '],
+  ['flight tomorrow 6am 2 hours before', 'flight | 2025-06-12T06:00 | 0 120 | '],
+  ['3天后 复诊', '复诊 | 2025-06-14T10:30 | 0 | '],
+  ['关火 10分钟后', '关火 | 2025-06-11T10:40 | 0 | '],
+  ['1月8日上午9点 家长会', '家长会 | 2026-01-08T09:00 |  | '],
+])('%s', (text, result) => {
+  expect(parse(text)).toBe(result)
+})
+
 it('returns the recognized ranges, and parses unusual input quickly', () => {
   const text = '和设计组 明天下午3点'
   const segments = splitRecognizedSegments(text, parseQuickCapture(text, now).recognizedRanges)
@@ -179,6 +247,7 @@ it('returns the recognized ranges, and parses unusual input quickly', () => {
     ['明天下午3点', true],
   ])
   const started = process.cpuUsage()
-  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:']) parseQuickCapture(part.repeat(20_000), now)
+  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:', '1.1 a', 'fri ', '周五 1/'])
+    parseQuickCapture(part.repeat(20_000), now)
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000)
 })
