@@ -40,6 +40,7 @@ function NotebookDialog({ open, onPick, onClose, ...currentProps }: NotebookDial
   const props = lastOpenProps.current
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const tree = useMemo(() => buildNotebookTree(props.notebooks), [props.notebooks])
+  const list = useRef<HTMLUListElement>(null)
   useEffect(() => {
     if (open) setSelectedId(null)
   }, [open])
@@ -48,6 +49,12 @@ function NotebookDialog({ open, onPick, onClose, ...currentProps }: NotebookDial
       open={open}
       onOpenChange={onClose}
       size="sm"
+      // On the close button, a space typed for the title of the new note would close the dialog.
+      initialFocus={{
+        get current() {
+          return list.current?.querySelector<HTMLElement>('button:enabled') ?? null
+        },
+      }}
       title={props.title}
       description={props.description}
       footer={
@@ -57,7 +64,7 @@ function NotebookDialog({ open, onPick, onClose, ...currentProps }: NotebookDial
       }
     >
       {tree.length === 0 && <p className="py-6 text-center text-tertiary">{t('noteList.noNotebooks')}</p>}
-      <ul className="-mx-2">
+      <ul ref={list} className="-mx-2">
         {tree.map((notebook) => (
           <NotebookPickerRow
             key={notebook.id}
