@@ -8,6 +8,7 @@ import type {
   SharedNoteContent,
   SharedNoteSaveResult,
   ShareManagementPage,
+  ShareStats,
 } from '@/api/routes/sharing'
 import { openDatabase } from '../data/db'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
@@ -299,6 +300,54 @@ it('limits a link to the current rights of its creator, and lists it for those w
   expect(await permission()).toBe('view')
   grant('read', 0)
   expect((await tab()(`/shared/${link.shareToken}/content`)).status).toBe(404)
+})
+
+it('a link doesn’t open after its creator may no longer share the note, until another user enables or renews it', async () => {
+  const colleague = await server.register(`colleague${turn}`)
+  const { id } = (await colleague.ask<User>('/me')).body
+  const setGrant = (mayReshare: 0 | 1) =>
+    db
+      .prepare(
+        `INSERT OR REPLACE INTO node_grants (node, userId, kind, right, mayReshare, createdAt)
+         VALUES (?, ?, 'member', 'write', ?, '')`,
+      )
+      .run(`note:${note.id}`, id, mayReshare)
+  setGrant(1)
+  const enabled = await share({ permission: 'edit', password: 'rain', maxViews: 5 }, colleague)
+  const renewed = await share({}, colleague)
+  const read = async (link: NoteShare, name: string) =>
+    tab(name, link.hasPassword ? await unlock(link, 'rain') : '')(`/shared/${link.shareToken}/content`)
+  expect((await read(enabled, 'first')).status).toBe(200)
+  // Their links stay their own while they may share the note.
+  await change(enabled, { isActive: 0 })
+  await change(enabled, { isActive: 1 })
+  expect((await colleague.ask(`/shares/${enabled.id}`)).status).toBe(200)
+
+  const list = async (status = '') => {
+    const query = `/shares?management=1&status=${status}&pageSize=100`
+    const { items, stats = {} as ShareStats } = (await ann.ask<ShareManagementPage>(query)).body
+    return { stats, ids: items.flatMap((row) => (row.noteId === note.id ? row.id : [])).sort() }
+  }
+  const sharedIds = async () => (await ann.ask<string[]>('/shares/status/batch')).body
+  const { stats: before } = await list()
+  expect(await sharedIds()).toContain(note.id)
+  setGrant(0)
+  const revoked = { effectiveStatus: 'active', revokedCreator: `colleague${turn}` }
+  expect((await ann.ask(`/shares/${enabled.id}`)).body).toMatchObject(revoked)
+  expect((await list()).stats).toEqual({ ...before, active: before.active - 2, revoked: (before.revoked ?? 0) + 2 })
+  expect([(await list('active')).ids, (await list('revoked')).ids]).toEqual([[], [enabled.id, renewed.id].sort()])
+  expect(await sharedIds()).not.toContain(note.id)
+  expect((await colleague.ask(`/shares/${enabled.id}`, { method: 'PUT', body: { isActive: 1 } })).status).toBe(404)
+  expect((await read(renewed, 'second')).status).toBe(404)
+
+  const open = [await change(enabled, { isActive: 1 }), await change(renewed, { rotateToken: true })]
+  for (const { body } of open) expect(body).not.toHaveProperty('revokedCreator')
+  expect(open[0]!.body).toMatchObject({ shareToken: enabled.shareToken, viewCount: 1, maxViews: 5, hasPassword: true })
+  const answers = await Promise.all(open.map(({ body }) => read(body, 'second')))
+  expect(answers.map(({ status, body }) => [status, (body as object as SharedNoteContent).permission])).toEqual([
+    [200, 'edit'],
+    [200, 'view'],
+  ])
 })
 
 it('lists all links with their state, including those of deleted notes', async () => {

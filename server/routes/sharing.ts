@@ -1,10 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
+import type { ListedShareStatus, ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
 import { isSupportedTime } from '@/lib/dateKeys'
 import { mergeChange } from '@/lib/mergeChange'
 import { forbidden, HttpError, invalid, notFound } from '../httpError'
 import { findNotebook } from '../notes/folders'
-import { canManageShare, findShares, type ListedShare, listSharedNoteIds, listShares } from '../notes/listedShares'
+import {
+  canManageShare,
+  findShares,
+  type ListedShare,
+  listSharedNoteIds,
+  listShares,
+  mayCreatorShare,
+} from '../notes/listedShares'
 import { createNodeLibrary } from '../notes/nodeLibrary'
 import { serverTimestamp } from '../notes/time'
 import { noteKey } from '../notes/tree'
@@ -47,10 +54,11 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return !folder || access.may(user, 'read', folder) ? row : { ...row, notebookName: null }
   }
 
-  const describe = (row: StoredShare) => ({
+  const describe = (row: ListedShare) => ({
     ...toNoteShare(row),
     passwordMark: passwordFingerprint(row.passwordHash),
     isBehindPassword: access.isBehindPassword(noteKey(row.noteId)),
+    ...(row.effectiveStatus === 'active' && !mayCreatorShare(library, row) && { revokedCreator: row.creatorName }),
   })
 
   const describeManagedShare = (row: ListedShare): ManagedShare => ({
@@ -70,7 +78,10 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     const rows = listShares(library, user).map((row) =>
       locked.has(row.notebookId ?? '') ? hideNote(row) : hideClosedFolder(user, row),
     )
-    return managementPage(rows.filter((row) => matches(row, query)).map(describeManagedShare), query)
+    return managementPage(
+      rows.map(describeManagedShare).filter((share) => matches(share, query)),
+      query,
+    )
   })
 
   app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))
@@ -149,6 +160,9 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       const revokesKeys =
         settings.passwordHash || settings.shareToken || isActive === 0 || before.effectiveStatus === 'expired'
       if (revokesKeys) settings.seal = newSeal()
+      // Links of others are only visible to managers of the note, who may share it with every permission.
+      const isRenewed = isActive === 1 || settings.shareToken !== undefined
+      if (isRenewed && !mayCreatorShare(library, before)) settings.userId = user.id
       const assignments = Object.keys(settings).map((name) => `${name} = @${name}`)
       db.prepare(`UPDATE note_shares SET ${[...assignments, 'updatedAt = @now'].join(', ')} WHERE id = @id`).run({
         ...settings,
@@ -234,15 +248,18 @@ async function settingsOf(input: Input, userId: string): Promise<ShareSettings> 
   return settings
 }
 
-function matches(row: ListedShare, { q = '', status, permission, hasPassword }: ShareQuery): boolean {
+function matches(share: ManagedShare, { q = '', status, permission, hasPassword }: ShareQuery): boolean {
   const searchText = q.trim().toLowerCase()
   return (
-    (!searchText || [row.noteTitle ?? '', row.shareToken].some((text) => text.toLowerCase().includes(searchText))) &&
-    (!status || row.effectiveStatus === status) &&
-    (!permission || row.permission === permission) &&
-    (!hasPassword || (row.passwordHash !== null) === (hasPassword === '1'))
+    (!searchText || [share.noteTitle, share.shareToken].some((text) => text.toLowerCase().includes(searchText))) &&
+    (!status || statusOf(share) === status) &&
+    (!permission || share.permission === permission) &&
+    (!hasPassword || share.hasPassword === (hasPassword === '1'))
   )
 }
+
+const statusOf = ({ revokedCreator, effectiveStatus = 'active' }: ManagedShare): ListedShareStatus =>
+  revokedCreator ? 'revoked' : effectiveStatus
 
 function managementPage(rows: ManagedShare[], { sort = 'updatedAt', order, ...query }: ShareQuery) {
   const field = (['createdAt', 'expiresAt', 'noteTitle'] as const).find((name) => name === sort) ?? 'updatedAt'
@@ -258,7 +275,7 @@ function managementPage(rows: ManagedShare[], { sort = 'updatedAt', order, ...qu
   const pageSize = countOf(query.pageSize, 20, maxPageSize)
   const page = countOf(query.page, 1)
   const stats: ShareStats = { total: rows.length, active: 0, disabled: 0, expired: 0, exhausted: 0 }
-  for (const { effectiveStatus = 'active' } of rows) stats[effectiveStatus] += 1
+  for (const row of rows) stats[statusOf(row)] = (stats[statusOf(row)] ?? 0) + 1
   const items = rows.sort(compare).slice((page - 1) * pageSize, page * pageSize)
   return { items, total: rows.length, page, pageSize, stats }
 }

@@ -62,6 +62,8 @@ export interface NotebookShareInfo {
 
 export type SharePermission = 'view' | 'comment' | 'edit' | 'edit_auth'
 export type ShareStatus = 'active' | 'disabled' | 'expired' | 'exhausted'
+/** `revoked`: active, but the link doesn't open, since its creator may no longer share the note. */
+export type ListedShareStatus = ShareStatus | 'revoked'
 
 export interface NoteShare {
   id: string
@@ -76,6 +78,8 @@ export interface NoteShare {
   maxViews?: number | null
   expiresAt?: string | null
   effectiveStatus?: ShareStatus
+  /** Only for active links: the creator's name if they may no longer share the note. The link doesn't open. */
+  revokedCreator?: string
   /** The note is in a folder with a password. The link can't be opened until it is removed. */
   isBehindPassword?: boolean
 }
@@ -109,7 +113,7 @@ type UpdateNoteShareRequest =
 
 export interface ShareManagementQuery {
   q?: string
-  status?: ShareStatus
+  status?: ListedShareStatus
   permission?: SharePermission
   hasPassword?: boolean
   sort?: 'updatedAt' | 'createdAt' | 'expiresAt' | 'noteTitle'
@@ -118,7 +122,8 @@ export interface ShareManagementQuery {
   pageSize?: number
 }
 
-export type ShareStats = Record<'total' | ShareStatus, number>
+/** `active` excludes the revoked links. */
+export type ShareStats = Record<'total' | ShareStatus, number> & { revoked?: number }
 
 export interface ShareManagementPage {
   items: ManagedNoteShare[]
