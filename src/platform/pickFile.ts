@@ -6,13 +6,26 @@ export async function pickFile(accept = '', capture?: 'environment'): Promise<Fi
 /** [] if cancelled. */
 export const pickFiles = (accept = '') => openFileDialog(accept, true)
 
+/** Older browsers report no cancelled dialog: its field stays on the page until the next dialog. */
+let openField: HTMLInputElement | null = null
+
 function openFileDialog(accept: string, multiple: boolean, capture?: 'environment'): Promise<File[]> {
   return new Promise((resolve) => {
-    const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple })
+    const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple, hidden: true })
     // Only if needed: even an empty attribute opens the camera instead of the gallery.
     if (capture) input.setAttribute('capture', capture)
-    input.onchange = () => resolve([...(input.files ?? [])])
-    input.oncancel = () => resolve([])
+    const finish = () => {
+      input.remove()
+      resolve([...(input.files ?? [])])
+    }
+    input.onchange = finish
+    input.oncancel = finish
+    // Menus and dialogs would take it for a click outside of them.
+    input.onclick = (event) => event.stopPropagation()
+    openField?.remove()
+    openField = input
+    // Safari discards a field that isn't on the page while its dialog is open, and the chosen files with it.
+    document.body.append(input)
     input.click()
   })
 }
