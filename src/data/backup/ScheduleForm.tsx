@@ -8,6 +8,7 @@ import { showTheirsOnConflict } from '@/share/mergeableForm'
 import { useMergeableForm } from '@/share/useMergeableForm'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { DateInput } from '@/ui/DateInput'
 import { Input } from '@/ui/Input'
 import { Radio } from '@/ui/Radio'
 import { Switch } from '@/ui/Switch'
@@ -133,11 +134,12 @@ export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps
           <Setting label={t('dataManager.backup.dailyAtLabel')} hint={t('dataManager.backup.dailyAtHint')}>
             {(id) => (
               <>
-                <Input
+                <DateInput
                   id={id}
                   type="time"
+                  ignoresIncomplete
                   value={form.dailyAt}
-                  onChange={(event) => change({ dailyAt: event.target.value || defaultSchedule.dailyAt })}
+                  onChange={(dailyAt) => change({ dailyAt: dailyAt || defaultSchedule.dailyAt })}
                   className="w-32"
                 />
                 <span className="text-tertiary">{t('dataManager.backup.dailyAtTzNote')}</span>

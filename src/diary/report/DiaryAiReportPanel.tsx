@@ -11,8 +11,9 @@ import { usePersistedDraft } from '@/offline'
 import { useCopy } from '@/platform/useCopy'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
+import { DateInput } from '@/ui/DateInput'
 import { Dialog } from '@/ui/Dialog'
-import { TextField } from '@/ui/Field'
+import { Field } from '@/ui/Field'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
@@ -146,20 +147,28 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
         </div>
         {kind === 'custom' && (
           <div className="grid grid-cols-2 gap-3">
-            <TextField
-              type="date"
-              label={t('diary.report.from')}
-              value={custom.from}
-              max={custom.to}
-              onChange={(from) => changeRequest({ custom: { ...custom, from } })}
-            />
-            <TextField
-              type="date"
-              label={t('diary.report.to')}
-              value={custom.to}
-              min={custom.from}
-              onChange={(to) => changeRequest({ custom: { ...custom, to } })}
-            />
+            <Field label={t('diary.report.from')}>
+              {(id) => (
+                <DateInput
+                  id={id}
+                  type="date"
+                  value={custom.from}
+                  max={custom.to}
+                  onChange={(from) => changeRequest({ custom: { ...custom, from } })}
+                />
+              )}
+            </Field>
+            <Field label={t('diary.report.to')}>
+              {(id) => (
+                <DateInput
+                  id={id}
+                  type="date"
+                  value={custom.to}
+                  min={custom.from}
+                  onChange={(to) => changeRequest({ custom: { ...custom, to } })}
+                />
+              )}
+            </Field>
           </div>
         )}
         <Textarea

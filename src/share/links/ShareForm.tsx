@@ -1,6 +1,7 @@
 import type { Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
+import { DateInput } from '@/ui/DateInput'
 import { Field } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { PasswordInput } from '@/ui/PasswordInput'
@@ -54,11 +55,13 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing, ref }: 
       </Field>
       <Field label={t('shareLinks.validUntil') + t('shareLinks.optional')}>
         {(id) => (
-          <Input
+          <DateInput
+            // An incomplete date doesn't belong to the next link.
+            key={form.editingId}
             id={id}
             type="datetime-local"
             value={form.expiry}
-            onChange={(event) => change({ expiry: event.target.value })}
+            onChange={(expiry) => change({ expiry })}
           />
         )}
       </Field>

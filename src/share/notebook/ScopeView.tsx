@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { DateInput } from '@/ui/DateInput'
 import { Field, WarningLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
@@ -158,7 +159,7 @@ function ExpiryField({ value, onChange }: { value: string; onChange(value: strin
   const { t } = useTranslation()
   return (
     <Field label={t('sharingScope.expiry')}>
-      {(id) => <Input id={id} type="datetime-local" value={value} onChange={(event) => onChange(event.target.value)} />}
+      {(id) => <DateInput id={id} type="datetime-local" value={value} onChange={onChange} />}
     </Field>
   )
 }

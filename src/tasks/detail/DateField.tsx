@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { useDateInput } from './useDateInput'
+import { DateInput } from '@/ui/DateInput'
 
 interface DateFieldProps {
   type: 'date' | 'time'
@@ -10,16 +10,23 @@ interface DateFieldProps {
 }
 
 export function DateField({ type, label, value, disabled, onChange }: DateFieldProps) {
-  const inputProps = useDateInput(type, value, onChange)
   return (
-    <input
-      {...inputProps}
+    <DateInput
+      type={type}
+      look="plain"
+      ignoresIncomplete
+      value={value}
+      onChange={onChange}
       aria-label={label}
       disabled={disabled}
       max={type === 'date' ? '9999-12-31' : undefined}
       className={clsx(
         '-mx-1.5 h-7 w-full min-w-0 rounded-input bg-transparent px-1.5 tabular-nums hover:bg-hover focus:bg-input disabled:opacity-50',
-        !inputProps.value && 'text-quaternary',
+        !value && 'text-quaternary',
+        // Safari shows the current date in an empty field, in a color between those of the text and the background. It
+        // ignores the opacity of the background: a transparent black would make the date as dark as a stored one.
+        !value &&
+          'supports-[-webkit-hyphens:none]:not-focus:bg-[rgb(from_var(--color-bg)_r_g_b/0)] supports-[-webkit-hyphens:none]:[&::-webkit-datetime-edit]:text-faint',
       )}
     />
   )

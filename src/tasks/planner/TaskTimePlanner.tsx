@@ -12,16 +12,15 @@ import { formatPlannedDay } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
+import { DateInput } from '@/ui/DateInput'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
-import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { onFirstClick } from '@/ui/onFirstClick'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
-import { useDateInput } from '../detail/useDateInput'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PanelFrame, type TaskListPanelProps, useExpanded } from '../panels/PanelFrame'
@@ -435,11 +434,12 @@ interface StartAndDurationProps {
 function StartAndDurationFields({ start, durationMinutes, onStartChange, onDurationChange }: StartAndDurationProps) {
   const { t } = useTranslation()
   const isChinese = resolvedLanguage() === 'zh-CN'
-  const startField = useDateInput('time', start, onStartChange)
   const durations = [...new Set<number>([...PLANNER_BLOCK_LENGTHS, durationMinutes])].sort((a, b) => a - b)
   return (
     <div className="flex gap-3">
-      <Field label={t('timePlanner.start')}>{(id) => <Input id={id} {...startField} />}</Field>
+      <Field label={t('timePlanner.start')}>
+        {(id) => <DateInput id={id} type="time" ignoresIncomplete value={start} onChange={onStartChange} />}
+      </Field>
       <Field label={t('timePlanner.duration')}>
         {(id) => (
           <Select

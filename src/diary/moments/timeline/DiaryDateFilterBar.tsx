@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { DayRange } from '@/api/routes/habits'
 import type { TextKey } from '@/i18n'
 import { Button } from '@/ui/Button'
-import { Input } from '@/ui/Input'
+import { DateInput } from '@/ui/DateInput'
 import { Popover } from '@/ui/Popover'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import '@/diary/texts'
@@ -69,23 +69,11 @@ export function DiaryDateFilterBar({ preset, customRange, onChange }: DiaryDateF
         <div className="space-y-3">
           <label htmlFor={`${id}-from`} className="block space-y-1 text-secondary">
             {t('diary.filterFrom')}
-            <Input
-              id={`${id}-from`}
-              type="date"
-              value={from}
-              max={to || undefined}
-              onChange={(event) => setFrom(event.target.value)}
-            />
+            <DateInput id={`${id}-from`} type="date" value={from} max={to || undefined} onChange={setFrom} />
           </label>
           <label htmlFor={`${id}-to`} className="block space-y-1 text-secondary">
             {t('diary.filterTo')}
-            <Input
-              id={`${id}-to`}
-              type="date"
-              value={to}
-              min={from || undefined}
-              onChange={(event) => setTo(event.target.value)}
-            />
+            <DateInput id={`${id}-to`} type="date" value={to} min={from || undefined} onChange={setTo} />
           </label>
           <div className="flex justify-end gap-2">
             <Button
