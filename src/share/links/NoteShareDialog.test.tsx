@@ -36,3 +36,12 @@ it('updates a link with the new password instead of creating a second one after 
   expect(update.mock.calls[0]?.slice(0, 2)).toEqual(['s1', expect.objectContaining({ password: 'tulip' })])
   expect(create).toHaveBeenCalledTimes(1)
 })
+
+it('says why an active link doesn’t open', async () => {
+  await changeLanguage('en')
+  const link = { id: 's1', shareToken: 't', permission: 'view', isActive: 1, revokedCreator: 'Ben' } as NoteShare
+  vi.spyOn(api, 'getSharesByNote').mockResolvedValue([link])
+  render(<NoteShareDialog noteId="a" noteTitle="A" onClose={() => {}} />)
+  await screen.findByText(/^Ben may no longer share this note/)
+  expect(screen.queryByText('Valid')).toBeNull()
+})

@@ -9,6 +9,7 @@ import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
+import { WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import type { ShareAction } from './changeLink'
 import { shareLinkPermissionLabel } from './records'
@@ -27,7 +28,7 @@ export function NoteShareLinkCard({ link, isBeingEdited, onEdit, onRun }: CardPr
   const { publicOrigin, shareUrlOf } = usePublicOrigin()
   const { isCopied, copy } = useCopy()
   const address = shareUrlOf(link)
-  const { shareToken, viewCount = 0, maxViews } = link
+  const { shareToken, viewCount = 0, maxViews, revokedCreator } = link
   const isOn = !!link.isActive
   const expiry = parseServerDate(link.expiresAt)
   const copyAddress = async () => {
@@ -44,7 +45,11 @@ export function NoteShareLinkCard({ link, isBeingEdited, onEdit, onRun }: CardPr
     <li className={clsx('px-6 pt-3 pb-2 max-md:px-[18px]', isBeingEdited && 'bg-active')}>
       <div className={clsx('flex flex-wrap items-center gap-x-1.5 gap-y-0.5', !isOn && 'text-tertiary')}>
         <span className="font-semibold">{shareLinkPermissionLabel(link.permission)}</span>
-        <Badge tone={isOn ? 'success' : 'plain'}>{t(isOn ? 'shareLinks.valid' : 'shareLinks.disabled')}</Badge>
+        {revokedCreator ? (
+          <Badge tone="danger">{t('shareLinks.revoked')}</Badge>
+        ) : (
+          <Badge tone={isOn ? 'success' : 'plain'}>{t(isOn ? 'shareLinks.valid' : 'shareLinks.disabled')}</Badge>
+        )}
         {link.hasPassword && (
           <Badge className="gap-0.5">
             <Lock className="size-2.5" />
@@ -61,6 +66,9 @@ export function NoteShareLinkCard({ link, isBeingEdited, onEdit, onRun }: CardPr
         {address.slice(0, -shareToken.length)}
         <span className={clsx('font-medium', isOn && 'text-primary')}>{shareToken}</span>
       </p>
+      {revokedCreator && (
+        <WarningLine className="mb-1.5">{t('shareLinks.revokedHint', { name: revokedCreator })}</WarningLine>
+      )}
       <div className="flex flex-wrap items-center gap-0.5">
         <Button
           size="sm"

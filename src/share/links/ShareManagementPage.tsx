@@ -158,7 +158,7 @@ export function ShareManagementPage() {
 /** Without numbers until `stats` is loaded. */
 function Counts({ stats }: { stats?: ShareStats }) {
   const { t } = useTranslation()
-  const attention = stats && stats.expired + stats.exhausted
+  const attention = stats && stats.expired + stats.exhausted + (stats.revoked ?? 0)
   const counts = [
     ['total', stats?.total],
     ['active', stats?.active],

@@ -14,14 +14,14 @@ import {
 } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { ManagedNoteShare, ShareStatus } from '@/api/routes/sharing'
-import type { TextIn } from '@/i18n'
+import type { ListedShareStatus, ManagedNoteShare } from '@/api/routes/sharing'
+import { type TextIn, t } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { ShareAction } from './changeLink'
 import {
   formatShareLinkExpiry,
-  getEffectiveShareStatus,
+  listedShareStatus,
   shareLinkPermissionLabel,
   shareStatusBadge,
   shortenShareToken,
@@ -41,11 +41,18 @@ export interface ShareRowProps {
 /** The note is in a locked folder, so the server sends neither its title nor the link. */
 const isNoteHidden = ({ shareToken }: ManagedNoteShare) => !shareToken
 
-const statusDotClasses: Record<ShareStatus, string> = {
+/** Why an active link doesn't open, and what helps. */
+function hintOf({ revokedCreator: name, isBehindPassword }: ManagedNoteShare): string {
+  if (name) return t('shareLinks.revokedHint', { name })
+  return isBehindPassword ? t('share.behindPassword') : ''
+}
+
+const statusDotClasses: Record<ListedShareStatus, string> = {
   active: 'bg-success',
   disabled: 'border border-field',
   expired: 'bg-warning',
   exhausted: 'bg-danger',
+  revoked: 'bg-danger',
 }
 
 /** A table row. Its actions appear on hover and focus, and always on touch screens. */
@@ -56,9 +63,12 @@ export function ShareManagementTableRow(props: ShareRowProps) {
     ? t('shareManagement.missing')
     : share.noteIsTrashed
       ? t('shareManagement.inTrash')
-      : share.isBehindPassword
-        ? t('shareManagement.folderPassword')
-        : ''
+      : share.revokedCreator
+        ? t('shareManagement.creatorRevoked')
+        : share.isBehindPassword
+          ? t('shareManagement.folderPassword')
+          : ''
+  const hint = hintOf(share)
   return (
     <tr className="ui-host h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
       <td className="max-w-0 pl-6">
@@ -69,8 +79,8 @@ export function ShareManagementTableRow(props: ShareRowProps) {
         <Status share={share} />
         {noteProblem && (
           <span
-            title={share.isBehindPassword ? t('share.behindPassword') : undefined}
-            className={clsx('block pl-3.5 text-xs', share.isBehindPassword ? 'text-warning' : 'text-tertiary')}
+            title={hint || undefined}
+            className={clsx('block pl-3.5 text-xs', hint ? 'text-warning' : 'text-tertiary')}
           >
             {noteProblem}
           </span>
@@ -99,7 +109,7 @@ export function ShareManagementTableRow(props: ShareRowProps) {
 }
 
 function Status({ share }: { share: ManagedNoteShare }) {
-  const status = getEffectiveShareStatus(share)
+  const status = listedShareStatus(share)
   const { label, tone } = shareStatusBadge(status)
   return (
     <span
@@ -181,9 +191,7 @@ export function ShareManagementCard(props: ShareRowProps) {
     ? t('shareManagement.missingHint')
     : share.noteIsTrashed
       ? t('shareManagement.trashHint')
-      : share.isBehindPassword
-        ? t('share.behindPassword')
-        : ''
+      : hintOf(share)
   return (
     <li className="border-line border-b px-4 pt-3.5 pb-1">
       <div className="flex items-start gap-3">

@@ -1,4 +1,5 @@
 import type {
+  ListedShareStatus,
   ManagedNoteShare,
   NoteShare,
   ShareManagementPage,
@@ -28,13 +29,14 @@ const permissionLabels: Record<SharePermission, TextKey> = {
   edit_auth: 'shareLinks.editableAfterSignIn',
 }
 
-export const shareStatuses: readonly ShareStatus[] = ['active', 'disabled', 'expired', 'exhausted']
+export const shareStatuses: readonly ListedShareStatus[] = ['active', 'disabled', 'expired', 'exhausted', 'revoked']
 
-const statusBadges: Record<ShareStatus, { label: TextKey; tone: NonNullable<BadgeProps['tone']> }> = {
+const statusBadges: Record<ListedShareStatus, { label: TextKey; tone: NonNullable<BadgeProps['tone']> }> = {
   active: { label: 'shareLinks.active', tone: 'success' },
   disabled: { label: 'shareLinks.disabled', tone: 'plain' },
   expired: { label: 'shareLinks.expired', tone: 'warning' },
   exhausted: { label: 'shareLinks.sessionsUsedUp', tone: 'danger' },
+  revoked: { label: 'shareLinks.revoked', tone: 'danger' },
 }
 
 export function shareLinkPermissionLabel(permission: SharePermission): string {
@@ -51,7 +53,10 @@ export function getEffectiveShareStatus(share: Omit<NoteShare, 'id' | 'noteId' |
   return typeof maxViews === 'number' && viewCount >= maxViews ? 'exhausted' : 'active'
 }
 
-export function shareStatusBadge(status: ShareStatus): { label: string; tone: NonNullable<BadgeProps['tone']> } {
+export const listedShareStatus = (share: NoteShare): ListedShareStatus =>
+  share.revokedCreator ? 'revoked' : getEffectiveShareStatus(share)
+
+export function shareStatusBadge(status: ListedShareStatus): { label: string; tone: NonNullable<BadgeProps['tone']> } {
   const { label, tone } = statusBadges[status] ?? statusBadges.active
   return { label: t(label), tone }
 }

@@ -72,6 +72,8 @@ const zhCN = {
     active: '正常',
     expired: '已过期',
     sessionsUsedUp: '次数耗尽',
+    revoked: '无法打开',
+    revokedHint: '{{name}} 已无权分享此笔记。停用后重新启用，即改由你分享；如不希望对方知道地址，请更换链接。',
   },
   publicOrigin: {
     details: '公开分享地址详情',
@@ -137,6 +139,7 @@ const zhCN = {
     missing: '原笔记缺失',
     inTrash: '位于回收站',
     folderPassword: '文件夹设有密码',
+    creatorRevoked: '创建者已无权分享',
     unlimited: '不限',
     sessions: '访问会话',
     password: '密码',
@@ -250,6 +253,9 @@ const en = {
     active: 'Active',
     expired: 'Expired',
     sessionsUsedUp: 'Sessions used up',
+    revoked: "Doesn't open",
+    revokedHint:
+      '{{name}} may no longer share this note. Disable and enable the link to share it yourself, or replace it if {{name}} shouldn’t know the address.',
   },
   publicOrigin: {
     details: 'The public share address',
@@ -315,6 +321,7 @@ const en = {
     missing: 'Note missing',
     inTrash: 'In the trash',
     folderPassword: 'Folder password set',
+    creatorRevoked: "Creator can't share it",
     unlimited: 'Unlimited',
     sessions: 'Access sessions',
     password: 'Password',

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
-import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStatus } from '@/api/routes/sharing'
+import type { ListedShareStatus, ManagedNoteShare, ShareManagementQuery, SharePermission } from '@/api/routes/sharing'
 import { t } from '@/i18n'
 import { messageOf, statusOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
@@ -13,7 +13,7 @@ import './texts'
 interface ShareFilters {
   /** The search text, updated when typing pauses. */
   q: string
-  status: ShareStatus | 'all'
+  status: ListedShareStatus | 'all'
   permission: SharePermission | 'all'
   password: 'all' | 'yes' | 'no'
   sort: NonNullable<ShareManagementQuery['sort']>
