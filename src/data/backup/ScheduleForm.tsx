@@ -76,6 +76,7 @@ export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps
     <Block
       icon={<CalendarClock />}
       title={t('dataManager.backup.autoConfigTitle')}
+      text={t('dataManager.backup.autoContents')}
       action={
         <span className="flex items-center gap-2 text-secondary">
           {t(form.enabled ? 'dataManager.backup.autoEnabledLabel' : 'dataManager.backup.autoDisabledLabel')}
