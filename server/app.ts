@@ -2,7 +2,7 @@
  * Builds the server. Each family of routes has a file in `routes/`, and client functions in `src/api/routes/`. To add:
  *
  *   export const taskRoutes: RouteFamily = (app, { auth, access: allAccess, db, transaction, realtime }) => {
- *     const access = allAccess.forModule('tasks')                       // workspaces can switch this module off
+ *     const access = allAccess.forFeature('tasks')                      // workspaces can switch this feature off
  *     app.get<SpaceQuery>('/tasks', (request) => {
  *       const user = auth.requireUser(request)
  *       const space = access.openSpace(user, request.query.workspaceId) // 403 for workspaces of others
@@ -23,7 +23,8 @@
  * and those that a backup must not restore to `afterRestore.ts`. To refuse a request, throw an `HttpError`.
  *
  * Routes require a session, unless they set `config: { open: true }` for visitors, or `{ scope: 'notes:read' }` for
- * access tokens. `runsAgain` and `removes` say how a POST may be repeated (`requests/idempotency.ts`).
+ * access tokens. `skipsIdempotency` and `invalidatesResponses` say how a POST may be repeated
+ * (`requests/idempotency.ts`).
  */
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'

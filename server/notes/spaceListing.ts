@@ -61,7 +61,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
        OR id IN (SELECT userId FROM workspace_members WHERE workspaceId = @workspaceId) ORDER BY id`,
   )
   const findName = db.prepare("SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = ?").pluck()
-  /** Registers the device, so that the log keeps the deletions that it hasn't received (`forgetOldDeletions`). */
+  /** Registers the device, so that the log keeps the deletions that it hasn't received (`pruneDeletionLog`). */
   const registerDevice = db.prepare(
     `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
      ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt

@@ -18,7 +18,7 @@ import { clamp } from '@/lib/clamp'
 import { getPlayerUrl } from './videos'
 import '../texts'
 
-/* Renders stored rich text as HTML that passes `sanitizeSharedHtml`. The page fills in formulas and diagrams. */
+/* Renders stored rich text as HTML that passes `sanitizeGuestHtml`. The page fills in formulas and diagrams. */
 
 type NodeRenderer = (node: RichTextNode, children: () => string) => string
 type MarkRenderer = (html: string, attrs: Record<string, unknown>) => string
