@@ -79,9 +79,9 @@ const englishWeekday = `(?<!\\blast\\s)\\b(?:(?:next|this)\\s+)?(?!(?<=\\bthe\\s
 /** "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match. */
 const chineseWeekdays = '(?:(?<!一)下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)[一二三四五六日天]'
 const anyWeekday = `(?:${englishWeekday}|${chineseWeekdays})`
-/** A weekday beside a date belongs to it: "Friday, Jan 8", "1月8日（周五）". */
-const weekdayBefore = `(?:${anyWeekday}[,，]?\\s*)?`
-const weekdayAfter = `(?:[,，]?\\s*${anyWeekday}(?![\\w'’的次到至和或及、-])|\\s*[(（]${anyWeekday}[)）])?`
+/** A weekday beside a date belongs to it: "Friday, Jan 8", "1月8日（周五）", "周五（1月8日）". */
+const weekdayBefore = `(?:${anyWeekday}(?:[,，]?\\s*|\\s*[(（](?=[\\w月日号年/ -]+[)）])))?`
+const weekdayAfter = `(?:[,，]?\\s*${anyWeekday}(?![\\w'’的次到至和或及、-])|\\s*[(（]${anyWeekday}[)）]|[)）](?<=${anyWeekday}\\s*[(（][^()（）]+[)）]))?`
 /** "aug 3-7" and "8月3-7日" aren't supported, and a weekday before them isn't the coming one. */
 const notDaysOfMonth = `(?![,，]?\\s*(?:(?:${monthNames})\\.?\\s+|\\d{1,2}月)\\d{1,2}[-–])`
 

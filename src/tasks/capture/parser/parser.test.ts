@@ -202,6 +202,7 @@ it.each([
   ['fri 6/20 dentist', 'dentist | 2025-06-20 |  | '],
   ['周五 6月20日 家长会', '家长会 | 2025-06-20 |  | '],
   ['6月20日（周五）上午9点 家长会', '家长会 | 2025-06-20T09:00 |  | '],
+  ['周五（6月20日）家长会', '家长会 | 2025-06-20 |  | '],
   ["jun 20 monday's report", "monday's report | 2025-06-20 |  | "],
 
   ['3天后下午3点 复诊', '复诊 | 2025-06-14T15:00 |  | '],
@@ -247,7 +248,7 @@ it('returns the recognized ranges, and parses unusual input quickly', () => {
     ['明天下午3点', true],
   ])
   const started = process.cpuUsage()
-  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:', '1.1 a', 'fri ', '周五 1/'])
+  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:', '1.1 a', 'fri ', '周五 1/', '周五（1/8'])
     parseQuickCapture(part.repeat(20_000), now)
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000)
 })
