@@ -157,9 +157,10 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     publishTreeChanged(resource: Resource, reason?: string) {
       publish(resource, 'notes:imported', { reason })
     },
-    /** The folder's password was changed or removed. Pages that had unlocked it ask again. */
-    publishFolderClosed(folder: Resource) {
-      publish(folder, 'notes:imported', { reason: 'tree-changed', closedFolderId: folder.node })
+    /** The folder has a new password. Pages close its notes, and ask for the password. */
+    publishFolderClosed(folder: Resource, actor: Actor) {
+      const message = { reason: 'tree-changed', closedFolderId: folder.node, ...actorFields(actor) }
+      publish(folder, 'notes:imported', message)
     },
     /** Also to users who could read the node only at its old position. `treeParent`: the old parent. */
     publishMoved(moved: Resource & { treeParent: Resource['node'] }) {

@@ -191,14 +191,14 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (current === undefined) await checkFolderPassword(user, folder, password, passwordSetMeanwhile)
     else await checkFolderPassword(user, folder, current)
     const hash = await hashResourcePassword(password, user.id)
-    if (storePassword(folder, hash)) return { success: true }
+    if (storePassword(user, folder, hash)) return { success: true }
     // Somebody else has set or removed a password at the same time.
     const currentFolder = requireFolder(user, request.params.id)
     if (currentFolder.passwordHash) {
       await checkFolderPassword(user, currentFolder, password, passwordSetMeanwhile)
       return { success: true }
     }
-    if (!storePassword(currentFolder, hash)) throw passwordSetMeanwhile()
+    if (!storePassword(user, currentFolder, hash)) throw passwordSetMeanwhile()
     return { success: true }
   })
 
@@ -206,17 +206,19 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const folder = requireFolder(user, request.params.id)
     await checkFolderPassword(user, folder, textOf(inputOf(request.body), 'currentPassword'))
-    if (!storePassword(folder, null)) throw passwordSetMeanwhile()
+    if (!storePassword(user, folder, null)) throw passwordSetMeanwhile()
     return { success: true }
   })
 
   /** Returns `false` if somebody else has changed the password since `folder` was read. */
-  function storePassword(folder: StoredNotebook, hash: string | null): boolean {
+  function storePassword(user: SignedInUser, folder: StoredNotebook, hash: string | null): boolean {
     const { changes } = db
       .prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ? AND passwordHash IS ?')
       .run(hash, folder.id, folder.passwordHash ?? null)
-    if (changes > 0) realtime.publishFolderClosed(folder)
-    return changes > 0
+    if (changes === 0) return false
+    if (hash) realtime.publishFolderClosed(folder, user)
+    else realtime.publishTreeChanged(folder, 'tree-changed')
+    return true
   }
 }
 

@@ -74,8 +74,8 @@ export interface RealtimeMessages {
   'taskProjects:changed': Actor & { workspaceId: string | null }
   /** Includes saved views and the assignment of labels to tasks. */
   'taskLabels:changed': Actor & { workspaceId: string | null }
-  /** `closedFolderId`: a tree node whose password has changed. */
-  'notes:imported': { reason?: string; source?: string; closedFolderId?: string | null }
+  /** `closedFolderId`: a tree node that has a new password. */
+  'notes:imported': Actor & { reason?: string; source?: string; closedFolderId?: string | null }
   'workspace:updated': { workspaceId?: string; workspace?: { id?: string } }
   'y:sync': YjsSyncMessage
   'y:sync-step2': YjsSyncMessage

@@ -170,7 +170,7 @@ async function sendWithConnectionId(url: string, request: ServerRequest): Promis
   return response
 }
 
-function readConnectionId(): string | null {
+export function readConnectionId(): string | null {
   try {
     return window.__sornaGetConnectionId?.() || null
   } catch {

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { classifyFailure } from '@/api/failures'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
+import type { Notebook } from '@/api/records'
 import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
@@ -330,12 +331,17 @@ export function useTreeActions(variant: TreeVariant) {
       },
 
       onPasswordChanged: (id: string, isProtected: boolean): void => {
-        removeFolderUnlockToken(id)
         if (isProtected) {
           const expanded = new Set(treeStore.get().expanded)
           expanded.delete(id)
           treeStore.setExpanded(expanded)
+        } else {
+          // Before the token is removed: an open note would close otherwise.
+          const { notebooks, sharedNotebooks } = getState()
+          app.setNotebooks(notebooks.map((folder) => withoutPassword(folder, id)))
+          app.setSharedNotebooks(sharedNotebooks.map((folder) => withoutPassword(folder, id)))
         }
+        removeFolderUnlockToken(id)
         treeStore.patchNode(id, isProtected ? { isPasswordProtected: 1, isExpanded: 0 } : { isPasswordProtected: 0 })
         notifyKnowledgeTreeChanged('folder-password-changed')
       },
@@ -411,6 +417,9 @@ async function createFolder(
   const confirmation = retryUntilConfirmed(async () => listedNode ?? create(), shouldGiveUp)
   return Promise.race([confirmation, appearance]).finally(unsubscribe)
 }
+
+const withoutPassword = <T extends Notebook>(folder: T, nodeId: string): T =>
+  `notebook:${folder.id}` === nodeId ? { ...folder, isPasswordProtected: 0 } : folder
 
 const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)].includes(title.trim())
 

@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import { callServer, type ServerCall } from '../callServer'
 import { folderUnlockHeaders } from '../folderUnlock'
+import { readConnectionId } from '../request'
 import { alwaysWorkspaceQuery, keepEmpty, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { type JsonRequestArguments, withBase } from '../updateBody'
@@ -93,9 +94,15 @@ export const treeRequests = {
     send<{ unlockToken: string }>(route`/nodes/${id}/unlock`, 'POST', { password }),
   /** Omit `currentPassword` if the folder has no password. */
   setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
-    send<unknown>(route`/nodes/${id}/password`, 'PUT', withBase(body, 'one value')),
+    sendWith<unknown>(route`/nodes/${id}/password`, withConnectionId(), 'PUT', withBase(body, 'one value')),
   removeFolderPassword: (id: string, currentPassword: string) =>
     send<unknown>(route`/nodes/${id}/password`, 'DELETE', { currentPassword }),
+}
+
+/** Lets this page recognize its change when the server reports it to all pages. */
+function withConnectionId(): Pick<ServerCall, 'headers'> {
+  const connectionId = readConnectionId()
+  return connectionId ? { headers: { 'X-Connection-Id': connectionId } } : {}
 }
 
 /** Tree requests are never queued and never repeated. */
@@ -103,14 +110,14 @@ const send = <T>(path: string, ...args: JsonRequestArguments) => sendWith<T>(pat
 
 function sendWith<T>(
   path: string,
-  options: Pick<ServerCall, 'isStoredLocally' | 'timeout'>,
+  options: Pick<ServerCall, 'headers' | 'isStoredLocally' | 'timeout'>,
   ...[method = 'GET', body]: JsonRequestArguments
 ): Promise<T> {
   const call = {
     ...(method !== 'GET' && { timeout: writeTimeout }),
     ...options,
     method,
-    headers: { ...(body && { 'Content-Type': 'application/json' }), ...folderUnlockHeaders() },
+    headers: { ...(body && { 'Content-Type': 'application/json' }), ...folderUnlockHeaders(), ...options.headers },
     cache: 'no-store' as const,
     body: body && JSON.stringify(body),
   }

@@ -4,6 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
+import { toast } from '@/shell/feedback'
 import { AppProvider, useApp, useAppActions, type ViewMode } from '@/shell/store'
 import { isNoteListFolded } from '@/shell/useLayoutFallback'
 import { getLayoutFallbackReason, initWorkspaceLayout } from '@/shell/workspaceLayout'
@@ -227,4 +228,36 @@ it('takes the notes of a folder from the screen when it locks', () => {
   expect(result.current.state.activeNote?.id).toBe('a')
   act(() => actions.setNotebooks([{ ...secret, isPasswordProtected: 1 }]))
   expect(result.current.state).toMatchObject({ activeNote: null, openNoteTabs: [] })
+})
+
+it('reports a new folder password only if another window set it and an open note was closed', async () => {
+  const { result } = renderHook(
+    () => {
+      useAppEventHandlers()
+      return { actions: useAppActions(), state: useApp().state }
+    },
+    { wrapper },
+  )
+  const report = vi.spyOn(toast, 'info')
+  vi.spyOn(realtimeClient, 'getConnectionId').mockReturnValue('here')
+  const safe = { id: 'safe', name: 'Safe', parentId: null } as Notebook
+  const inner = { id: 'inner', name: 'Inner', parentId: 'safe' } as Notebook
+  const cases: [actorConnectionId: string, openNotebook: string | null, messages: string[]][] = [
+    ['here', 'inner', []],
+    ['elsewhere', null, []],
+    ['elsewhere', 'inner', ['“Safe” has a password now. What you wrote there is saved.']],
+  ]
+  for (const [actorConnectionId, notebookId, messages] of cases) {
+    report.mockClear()
+    act(() => {
+      result.current.actions.setNotebooks([safe, inner])
+      result.current.actions.setActiveNote(notebookId ? { ...note('a'), notebookId } : null)
+    })
+    vi.spyOn(api, 'getNotebooks').mockResolvedValue([{ ...safe, isPasswordProtected: 1 }, inner])
+    await act(async () => {
+      realtimeClient.emit('notes:imported', { closedFolderId: 'notebook:safe', actorConnectionId })
+    })
+    expect(result.current.state.activeNote).toBeNull()
+    expect(report.mock.calls.map(([text]) => text)).toEqual(messages)
+  }
 })

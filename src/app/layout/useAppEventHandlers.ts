@@ -8,7 +8,7 @@ import { onUnconfirmedWrite } from '@/api/unconfirmedWrites'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
-import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { findLockedFolder, useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { focusNoteList } from '@/notes/noteListFocus'
 import { sharedNoteLoadController } from '@/notes/noteLoadController'
 import { notifyKnowledgeTreeChanged, refreshOnReturn } from '@/notes/refreshSpace'
@@ -99,15 +99,15 @@ function useCloseInaccessibleNotebooks(actions: AppActions, getState: () => AppS
     if (viewMode === 'notebook') actions.setViewMode('all')
   }, [accessibleIds, actions, getState])
 
-  /** The password was set by another user or device. */
-  const hasNewPassword = useRef(false)
+  /** The tree node whose password was last set in another window. */
+  const closedFolderId = useRef<string | null>(null)
   // Handled here, since on phones neither tree nor list is mounted beside an open note.
   useEffect(
     () =>
-      realtimeClient.on('notes:imported', ({ closedFolderId }) => {
-        if (!closedFolderId) return
-        removeFolderUnlockToken(closedFolderId)
-        hasNewPassword.current = true
+      realtimeClient.on('notes:imported', (message) => {
+        if (!message.closedFolderId) return
+        if (!isFromThisWindow(message)) closedFolderId.current = message.closedFolderId
+        removeFolderUnlockToken(message.closedFolderId)
         void actions.refreshNotebooks()
       }),
     [actions],
@@ -123,16 +123,18 @@ function useCloseInaccessibleNotebooks(actions: AppActions, getState: () => AppS
   )
 
   useEffect(() => {
-    const { activeNote, editorSplit, openNoteTabs } = getState()
+    const { activeNote, editorSplit, openNoteTabs, notebooks, sharedNotebooks } = getState()
     if (lockedIds.has(editorSplit?.note?.notebookId ?? '')) actions.closeEditorSplit()
     if (activeNote && lockedIds.has(activeNote.notebookId)) {
       closeNote({ app: actions, getState })
-      const name = getState().notebooks.find(({ id }) => id === activeNote.notebookId)?.name ?? ''
+      const { id, name = '' } = findLockedFolder([...notebooks, ...sharedNotebooks], activeNote.notebookId) ?? {}
       if (wasAutoLocked.current) toast.info(t('noteList.folderLockedItself', { name }), untilClosed)
-      else if (hasNewPassword.current) toast.info(t('noteList.folderHasPassword', { name }), untilClosed)
+      else if (closedFolderId.current === `notebook:${id}`) {
+        toast.info(t('noteList.folderHasPassword', { name }), untilClosed)
+      }
     }
     wasAutoLocked.current = false
-    hasNewPassword.current = false
+    closedFolderId.current = null
     for (const tab of openNoteTabs) if (lockedIds.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
   }, [lockedIds, actions, getState])
 }
@@ -187,7 +189,7 @@ function closeDeletedNote(
   }
 }
 
-/** The deletion came from this window, so no message is needed. */
+/** The change came from this window, so no message is needed. */
 function isFromThisWindow({ actorConnectionId }: { actorConnectionId?: string | null }): boolean {
   return !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
 }
