@@ -35,6 +35,7 @@ export function ChildTaskInput({ draftId, drafts, focusRequest, indent, onSubmit
     drafts.set(drafts.get().map((one) => (one.id === draftId ? { ...one, text: next } : one)))
   const close = () => drafts.set(drafts.get().filter((one) => one.id !== draftId))
   const layer = useFieldLayer(true, close)
+  const runAfterClick = useRunAfterClick()
   const closeIfEmpty = () => drafts.set(drafts.get().filter((one) => one.id !== draftId || one.text.trim()))
 
   const submit = async (event: KeyboardEvent) => {
@@ -73,7 +74,22 @@ export function ChildTaskInput({ draftId, drafts, focusRequest, indent, onSubmit
 }
 
 /** Waits for the end of a click, because removing the field earlier would move the rows under the pointer. */
-function runAfterClick(action: () => void): void {
-  if (!document.documentElement.matches(':active')) action()
-  else window.addEventListener('pointerup', () => setTimeout(action), { once: true })
+function useRunAfterClick(): (action: () => void) => void {
+  const isPressed = useRef(false)
+  useEffect(() => {
+    const listeners = new AbortController()
+    for (const type of ['pointerdown', 'pointerup', 'pointercancel']) {
+      const remember = () => {
+        isPressed.current = type === 'pointerdown'
+      }
+      window.addEventListener(type, remember, { capture: true, signal: listeners.signal })
+    }
+    return () => listeners.abort()
+  }, [])
+  return (action) => {
+    // On touch screens, the field loses the focus between `pointerup` and `click`. Firefox sets `:active` only later.
+    const isTap = !isPressed.current && document.documentElement.matches(':active')
+    if (!isPressed.current && !isTap) action()
+    else addEventListener(isTap ? 'click' : 'pointerup', () => setTimeout(action), { capture: true, once: true })
+  }
 }
