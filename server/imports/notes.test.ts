@@ -48,6 +48,37 @@ test('imports notes into their folders, in their order, with embedded pictures a
   expect(JSON.stringify(files)).toContain(id)
 })
 
+test('leaves embedded pictures in code as they are', async () => {
+  const data = `data:image/png;base64,${dot}`
+  const markdown = [
+    `![](URL) \`![](DATA)\` and \`\` \`DATA\` \`\` <img src="URL">`,
+    '- item\n\n    ![in the list](URL)\n\n      <img src="DATA">',
+    '```html\n<img src="DATA">\n```',
+    'text\n    ![no code](URL)',
+    '    ![code](DATA)',
+    '[![](URL)](URL)',
+  ].join('\n\n')
+  const text = (text: string, type?: string) => ({ type: 'text', ...(type && { marks: [{ type }] }), text })
+  const richText = JSON.stringify({
+    type: 'doc',
+    content: [
+      { type: 'paragraph', content: [{ type: 'image', attrs: { src: 'URL' } }, text('"DATA"', 'code')] },
+      { type: 'codeBlock', attrs: { language: null }, content: [text('<img src="DATA">')] },
+      { type: 'paragraph', content: [{ type: 'image', attrs: { src: 'URL' } }] },
+    ],
+  })
+  for (const [content, contentFormat] of [
+    [markdown, 'markdown'],
+    [richText, 'tiptap-json'],
+  ] as const) {
+    const note = { title: 'Code', content: content.replace(/URL|DATA/g, data), contentFormat, contentText: '' }
+    const { notes } = await send({ notes: [note] })
+    const { body: stored } = await admin.ask<Note>(`/notes/${notes[0]?.id}`)
+    const shortened = stored.content.replaceAll(data, 'DATA').replace(/\/api\/attachments\/[\w-]+/g, 'URL')
+    expect(shortened).toBe(content)
+  }
+})
+
 test('does not import notes into a folder of the same name that the user has no access to', async () => {
   const ben = await server.register('ben')
   const { body: me } = await ben.ask<{ id: string }>('/me')

@@ -3,7 +3,7 @@ import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import type { ImportBatchResult } from '@/api/importBatches'
 import type { ConvertedText } from '@/content/conversionJobs'
 import { fitsNote } from '@/content/noteLimits'
-import { listPictureData, replacePictureData } from '@/lib/pictureData'
+import { type PictureData, replacePictureData } from '@/lib/pictureData'
 import type { Attachments, ReceivedFile } from '../files/attachments'
 import { fileIdsIn, inheritedFilesFrom } from '../files/fileUses'
 import { mediaExtension, mediaTypeOf } from '../files/mediaType'
@@ -28,6 +28,7 @@ import {
 import type { Services } from '../services'
 import type { NodeKey, Principal, Resource, SignedInUser, Space } from '../types'
 import { notifyImported } from './notifyImported'
+import { listEmbeddedPictures } from './pictureAddresses'
 import { confirmProvisional, markProvisional, rollBackProvisional } from './provisionalRecords'
 import { withStatementCache } from './statementCache'
 import { textTooLong } from './textLimit'
@@ -118,7 +119,8 @@ export async function storeImportedNotes(
       let nameCount = 0
       for (const note of notes.slice(from, from + maxNotesAtOnce)) {
         const { content = '', contentText, contentFormat } = pendingText ?? (await note.text?.()) ?? note
-        pendingText = { content: await extractPictures(content, pictures, attachments), contentText, contentFormat }
+        const extracted = await extractPictures({ content, contentFormat }, pictures, attachments)
+        pendingText = { content: extracted, contentText, contentFormat }
         if (!fitsNote(pendingText.content)) throw textTooLong(note.title)
         size += pendingText.content.length
         nameCount += (note.folders?.length ?? 0) + (note.tags?.length ?? 0)
@@ -363,14 +365,14 @@ function createFolderFinder(
   }
 }
 
-/** Replaces pictures in data URLs by files, since a single photo would make the note too large to edit. */
+/** Replaces pictures in data URLs by files, since a single photo would make the note too large to edit. Code stays. */
 async function extractPictures(
-  text: string,
+  text: Pick<ImportedText, 'content' | 'contentFormat'>,
   pictures: Map<string, ReceivedFile>,
   attachments: Attachments,
 ): Promise<string> {
-  if (!text.includes('data:image/')) return text
-  for (const { data } of listPictureData(text)) {
+  const embedded = await listEmbeddedPictures(text)
+  for (const { data } of embedded) {
     if (pictures.size >= maxPictures) break
     const key = fingerprint(data)
     if (pictures.has(key)) continue
@@ -380,10 +382,11 @@ async function extractPictures(
     const filename = `image-${pictures.size + 1}.${mediaExtension(mimeType)}`
     pictures.set(key, await attachments.receiveContent(bytes, { filename, mimeType }))
   }
-  return replacePictureData(text, ({ data }) => {
+  const urlOf = ({ data }: PictureData) => {
     const picture = pictures.get(fingerprint(data))
     return picture && `/api/attachments/${picture.id}`
-  })
+  }
+  return replacePictureData(text.content, urlOf, embedded)
 }
 
 /** Identifies a picture. The data itself as a key would keep all texts in memory. */

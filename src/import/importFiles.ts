@@ -114,8 +114,8 @@ async function importFileRecords(
     const text = await textOf(position)
     const format = formatOf(record, options.targetContentFormat)
     const frontMatter = record.source === 'md' ? readFrontMatter(text) : undefined
-    function convert(urls: ReadonlyMap<string, string>, sourceText = text) {
-      return convertRecord(record, replaceReferences(record, sourceText, urls, format), format)
+    function convert(urls: ReadonlyMap<string, string>) {
+      return convertRecord(record, replaceReferences(record, text, urls, format), format)
     }
     const note: ImportNote = {
       id: ids.takeId(record.name),
@@ -133,9 +133,7 @@ async function importFileRecords(
       return
     }
     for (const { vaultPath } of files) referencedPaths.add(vaultPath)
-    const convertText = (sourceText: string, urls: ReadonlyMap<string, string>) =>
-      convert(new Map([...noteUrls, ...urls]), sourceText)
-    await sender.addWithFiles({ sent, files, text, convertText })
+    await sender.addWithFiles({ sent, files, convertText: (urls) => convert(new Map([...noteUrls, ...urls])) })
   }
 
   const pause = createYieldToMain()

@@ -44,6 +44,7 @@ const plainTextLimit = 1_000_000
 const maxBatchSize = 20
 const maxRequests = 3
 const prefetchCount = 50
+const fileUrl = /\/api\/attachments\/[\da-f-]{36}/y
 const maxPrefetchSize = 2 ** 20
 /** Ids of unconfirmed notes. The server may have stored them, so a retry sends them with the same ids. */
 const unconfirmedIds = new Map<string, string[]>()
@@ -233,8 +234,8 @@ interface SenderEvents<T> {
 interface NoteWithFiles<T> {
   sent: T
   files: readonly VaultEntry[]
-  text: string
-  convertText(text: string, urls: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
+  /** Converts the note's text with the URLs of its files. */
+  convertText(urls: ReadonlyMap<string, string>): NoteText | Promise<NoteText>
 }
 
 /** Sends notes while the page reads further files, in batches or with files. A rejected one doesn't affect others. */
@@ -257,15 +258,16 @@ export function createNoteSender<T extends PositionedNote>(
     }
   }
 
-  async function sendNoteWithFiles({ sent, files, text, convertText }: NoteWithFiles<T>): Promise<void> {
+  async function sendNoteWithFiles({ sent, files, convertText }: NoteWithFiles<T>): Promise<void> {
     try {
       const [created] = await store([sent])
       if (!created) return
       try {
         const urls = await upload(sent, created, files)
         if (urls.size > 0) {
-          const finalText = await convertText(await replaceStoredImages(text, created), urls)
-          await completeNote(created, { ...finalText, updatedAt: sent.note.updatedAt })
+          const finalText = await convertText(urls)
+          const content = await replaceStoredImages(finalText.content, created)
+          await completeNote(created, { ...finalText, content, updatedAt: sent.note.updatedAt })
         }
       } catch (error) {
         if (isRetryableError(error)) throw error
@@ -352,11 +354,19 @@ export async function completeNote(created: CreatedNote, text: NoteText): Promis
 }
 
 /** Replaces `data:` images by the files that the server has made of them, so that they aren't stored again. */
-async function replaceStoredImages(text: string, { id }: CreatedNote): Promise<string> {
-  const pictures = listPictureData(text)
-  if (pictures.length === 0) return text
-  const urls = (await api.getNote(id)).content.match(/\/api\/attachments\/[\w-]+/g) ?? []
-  return urls.length === pictures.length ? replacePictureData(text, (_, index) => urls[index]) : text
+async function replaceStoredImages(content: string, created: CreatedNote): Promise<string> {
+  const pictures = listPictureData(created.content)
+  if (pictures.length === 0) return content
+  const stored = (await api.getNote(created.id)).content
+  // The stored text differs from the sent one only in these pictures. Some are unchanged, such as those in code.
+  let offset = 0
+  const urls = pictures.map(({ from, to }) => {
+    fileUrl.lastIndex = from + offset
+    const url = fileUrl.exec(stored)?.[0]
+    if (url) offset += url.length - (to - from)
+    return url
+  })
+  return replacePictureData(content, (_, index) => urls[index])
 }
 
 export function plainDocument(text: string): string {

@@ -7,7 +7,7 @@ const headerPattern = /data:image\/[\w.+-]+;base64,/gi
 const dataPattern = /[A-Za-z0-9+/]{1,50000}/y
 const paddingPattern = /=*/y
 
-interface PictureData {
+export interface PictureData {
   from: number
   to: number
   /** Base64. */
@@ -29,14 +29,15 @@ export function listPictureData(text: string): PictureData[] {
   return found
 }
 
-/** `replace` returns the new text, or undefined to keep the picture. */
+/** `replace` returns the new text, or undefined to keep the picture. `pictures`: by default, all of the text. */
 export function replacePictureData(
   text: string,
   replace: (picture: PictureData, index: number) => string | undefined,
+  pictures: readonly PictureData[] = listPictureData(text),
 ): string {
   let result = ''
   let position = 0
-  for (const [index, picture] of listPictureData(text).entries()) {
+  for (const [index, picture] of pictures.entries()) {
     const { from, to } = picture
     result += text.slice(position, from) + (replace(picture, index) ?? text.slice(from, to))
     position = to

@@ -137,8 +137,8 @@ async function runVaultImport(
     const text = await textOf(position)
     const notebookPath = [root, ...entry.notebookPath.map(sanitizeVaultFolderName)]
 
-    function convert(urls: ReadonlyMap<string, string>, sourceText = text) {
-      const rewrittenText = rewriteVaultReferences(sourceText, vaultPath, index, urls, {
+    function convert(urls: ReadonlyMap<string, string>) {
+      const rewrittenText = rewriteVaultReferences(text, vaultPath, index, urls, {
         linksSounds: contentFormat !== 'markdown',
       })
       const { content, text: contentText } = buildVaultNoteContent(rewrittenText, entry, contentFormat)
@@ -174,10 +174,9 @@ async function runVaultImport(
     await sender.addWithFiles({
       sent,
       files: [...referencedFiles.values()],
-      text,
-      convertText(sourceText, urls) {
+      convertText(urls) {
         result.attachmentCount += urls.size
-        return convert(new Map([...noteUrls, ...urls]), sourceText)
+        return convert(new Map([...noteUrls, ...urls]))
       },
     })
   }

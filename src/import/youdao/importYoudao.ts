@@ -189,10 +189,10 @@ async function runYoudaoImport(
       const file = entriesByVaultPath.get(vaultPath)
       return file && (file.selected || previousPaths.has(file.relPath))
     })
-    const convertText = (sourceText: string, urls: ReadonlyMap<string, string>) =>
-      convert(entry, replaceReferences(record, sourceText, urls, 'tiptap-json'))
+    const convertText = (urls: ReadonlyMap<string, string>) =>
+      convert(entry, replaceReferences(record, text, urls, 'tiptap-json'))
     const note = {
-      ...(await convertText(text, noteUrls)),
+      ...(await convertText(noteUrls)),
       ...folderOf(entry, root),
       id: ids.takeId(pathOf(entry)),
     }
@@ -205,11 +205,10 @@ async function runYoudaoImport(
     await sender.addWithFiles({
       sent,
       files: filesToUpload,
-      text,
-      convertText(sourceText, urls) {
+      convertText(urls) {
         result.attachmentCount += urls.size
         for (const path of urls.keys()) storedPaths.push(entriesByVaultPath.get(path)?.relPath ?? '')
-        return convertText(sourceText, new Map([...noteUrls, ...urls]))
+        return convertText(new Map([...noteUrls, ...urls]))
       },
     })
   }
