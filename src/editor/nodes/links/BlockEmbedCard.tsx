@@ -1,4 +1,4 @@
-import { Quote, TriangleAlert } from 'lucide-react'
+import { CloudOff, Quote, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Spinner } from '@/ui/Spinner'
 import { openNoteLink } from './openNoteLink'
@@ -7,12 +7,21 @@ import '@/editor/texts'
 
 export function BlockEmbedCard({ href }: { href: string }) {
   const { t } = useTranslation()
-  const { isLoading, data } = useNoteLinkResolution(href)
+  const { isLoading, data, isWaiting } = useNoteLinkResolution(href)
   if (isLoading) {
     return (
       <div className="block-embed-card text-tertiary">
         <span>
           <Spinner /> {t('embed.loading')}
+        </span>
+      </div>
+    )
+  }
+  if (isWaiting) {
+    return (
+      <div className="block-embed-card text-tertiary">
+        <span>
+          <CloudOff /> {t('embed.notLoaded')}
         </span>
       </div>
     )

@@ -8,8 +8,8 @@ import '@/editor/texts'
 
 export function NoteLinkPreviewCard({ href, compact = false }: { href: string; compact?: boolean }) {
   const { t } = useTranslation()
-  const { isLoading, data } = useNoteLinkResolution(href)
-  if (isLoading) {
+  const { isLoading, data, isWaiting } = useNoteLinkResolution(href)
+  if (isLoading || isWaiting) {
     return (
       <span className="flex items-center gap-2 p-3 text-sm text-tertiary">
         <Spinner /> {t('links.loadingPreview')}

@@ -1,13 +1,15 @@
-import { cleanup, render, screen } from '@testing-library/react'
+import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { type ReactNode, useEffect } from 'react'
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, Notebook } from '@/api/records'
 import { startI18n } from '@/i18n'
-import { on } from '@/lib/events'
+import { announce, on } from '@/lib/events'
+import { isServerOffline } from '@/lib/serverOffline'
 import { AppProvider, useAppActions } from '@/shell/store'
 import { takePendingBlockNavigation } from './blockNavigation'
+import { NoteLinkInline } from './NoteLinkInline'
 import { NoteLinkPicker } from './NoteLinkPicker'
 import { openNoteLink } from './openNoteLink'
 
@@ -60,6 +62,25 @@ const wrapper = ({ children }: { children: ReactNode }) => (
     <Page>{children}</Page>
   </AppProvider>
 )
+
+it('keeps the stored text of a link while the server is unreachable, and reports only a deleted target', async () => {
+  const resolve = vi.spyOn(api, 'resolveNoteLink').mockRejectedValue(new TypeError('no answer'))
+  isServerOffline.set(true)
+  render(
+    <NoteLinkInline href={`note:${noteId}`} titleMode="auto">
+      Stored text
+    </NoteLinkInline>,
+  )
+  const link = await screen.findByText('Stored text')
+  expect(link.className).toBe('')
+  resolve.mockResolvedValue({ note: { id: noteId, title: 'Current title' }, block: null })
+  act(() => isServerOffline.set(false))
+  await screen.findByText('Current title')
+
+  resolve.mockRejectedValue(Object.assign(new Error('deleted'), { status: 404 }))
+  act(() => announce('sorna:knowledge-tree-password-session-changed'))
+  expect((await screen.findByText('Stored text')).className).toBe('is-missing-note')
+})
 
 describe('picking a target', () => {
   it('offers to create a note only after the search has found none', async () => {
