@@ -12,6 +12,7 @@ import { mergeChange } from '@/lib/mergeChange'
 import { assignableRoles, isAssignableRole, managesWorkspace } from '@/workspace/roles'
 import { deleteWorkspace } from '../data/ownedTables'
 import { forbidden, HttpError, invalid, notFound } from '../httpError'
+import { findShares, isShareOpen } from '../notes/listedShares'
 import { serverTimestamp } from '../notes/time'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, untrimmedText } from '../requests/input'
 import { createSaveMerger } from '../requests/saveMerger'
@@ -20,7 +21,7 @@ import { refuseAccessConflict } from '../rights/accessConflicts'
 import { createInvitationLimits } from '../rights/invitationLimits'
 import { createThrottle } from '../rights/throttle'
 import type { IdParams, RouteFamily } from '../services'
-import type { SignedInUser } from '../types'
+import type { Resource, SignedInUser } from '../types'
 
 interface MemberParams {
   Params: { id: string; userId: string }
@@ -178,7 +179,12 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     const { id, userId } = request.params
     requireMember(user, id, 'manage')
     requireChangeableRole(id, userId)
-    return userId === user.id ? { knownCodes: 0, knownLinks: 0 } : invitationLimits.countKnownInvitations(userId, id)
+    const invitations = countFolderLinks('notebook_invitations', userId, id)
+    const ownLinks = countShares(userId, id) + countFolderLinks('notebook_publications', userId, id) + invitations
+    if (userId === user.id) return { knownCodes: 0, knownLinks: 0, ownLinks }
+    const { knownCodes, knownLinks } = invitationLimits.countKnownInvitations(userId, id)
+    // The member's own invitations end, while those of others get a new address.
+    return { knownCodes, knownLinks: knownLinks - invitations, ownLinks }
   })
 
   app.post<IdParams>('/workspaces/:id/leave', { config: { invalidatesResponses: true } }, (request) => {
@@ -296,6 +302,28 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
       en: 'An administrator has removed you from this workspace. Please ask them for a new invite code.',
       zh: '管理员已将你移出该工作区，请向管理员索取新的邀请码',
     })
+  }
+
+  /** Counts the links to notes that the member has created and that open now. */
+  function countShares(userId: string, workspaceId: string): number {
+    const where = 'note_shares.userId = @userId AND notes.workspaceId = @workspaceId'
+    return findShares({ db }, where, { userId, workspaceId }).filter((row) => isShareOpen({ access }, row)).length
+  }
+
+  /** Counts the links to folders that the member has created, and that are valid because they manage the folder. */
+  function countFolderLinks(
+    table: 'notebook_publications' | 'notebook_invitations',
+    userId: string,
+    workspaceId: string,
+  ): number {
+    const folders = db
+      .prepare(
+        `SELECT notebooks.userId, workspaceId, 'notebook:' || id AS node
+         FROM ${table} AS links JOIN notebooks ON id = notebookId
+         WHERE links.userId = ? AND workspaceId = ? ${table === 'notebook_publications' ? 'AND isActive = 1' : ''}`,
+      )
+      .all(userId, workspaceId) as Resource[]
+    return folders.filter((folder) => access.may({ id: userId }, 'manage', folder)).length
   }
 
   function leave(workspaceId: string, userId: string): void {

@@ -570,16 +570,25 @@ it('removing a member invalidates the links and codes that they could know, and 
     (await ask<WorkspaceInvite[]>(owner, 'GET', `/workspaces/${teamId}/invites`)).map(({ code }) => code)
   const link = await post<NotebookShareLink>(owner, `/notebooks/${folders.plans.id}/share-link`)
   const unused = await codeFor('editor')
+  await post(admin, `/notebooks/${folders.salaries.id}/share-link`)
   const linked = Object.entries(await look()).filter(([name]) => name in links)
 
   await post(viewer, `/workspaces/${teamId}/leave`)
   expect(await listed()).toHaveLength(4)
   expect((await viewer.ask(`/workspaces/${teamId}/members/${ids.editor}/invitations`)).status).toBe(404)
-  expect(await ask(owner, 'GET', `${member('editor')}/invitations`)).toEqual({ knownCodes: 3, knownLinks: 0 })
+  expect(await ask(owner, 'GET', `${member('editor')}/invitations`)).toEqual({
+    knownCodes: 3,
+    knownLinks: 0,
+    ownLinks: 1,
+  })
   await ask(owner, 'DELETE', member('editor'))
   expect(await listed()).toEqual([unused])
 
-  expect(await ask(owner, 'GET', `${member('admin')}/invitations`)).toEqual({ knownCodes: 1, knownLinks: 1 })
+  expect(await ask(owner, 'GET', `${member('admin')}/invitations`)).toEqual({
+    knownCodes: 1,
+    knownLinks: 1,
+    ownLinks: 1,
+  })
   await ask(owner, 'DELETE', member('admin'))
   expect(await listed()).toEqual([])
   const { token } = await ask<NotebookShareLink>(owner, 'GET', `/notebooks/${folders.plans.id}/share-link`)

@@ -30,6 +30,7 @@ const zhCN = {
     failed: '加入失败',
   },
   knownInvitations: {
+    ownLinks: '其创建的 {{count}} 个链接将失效。管理员可以重新启用，但地址会更换。',
     codes: '对方可能知道的 {{count}} 个邀请码将随之失效，如需邀请他人，请生成新的邀请码。',
     links: '对方管理过的文件夹中，{{count}} 个邀请链接将更换地址。',
   },
@@ -119,6 +120,8 @@ const en = {
     failed: 'Could not join',
   },
   knownInvitations: {
+    ownLinks_one: 'One link that they created stops working. Managers can enable it again, with a new address.',
+    ownLinks: '{{count}} links that they created stop working. Managers can enable them again, with new addresses.',
     codes_one: 'One invite code that they may know ends with it. To invite others, create a new one.',
     codes: '{{count}} invite codes that they may know end with it. To invite others, create new ones.',
     links_one: 'One invitation link to a folder that they managed gets a new address.',

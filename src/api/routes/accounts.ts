@@ -35,6 +35,8 @@ export interface KnownInvitations {
   knownCodes: number
   /** Invitation links to folders of other users. They get a new URL. */
   knownLinks: number
+  /** Only for members of a workspace: the links that they have created there, which end with their membership. */
+  ownLinks?: number
 }
 
 export interface WorkspaceInvite {
