@@ -20,11 +20,12 @@ export async function paintPreviewSlice(
   slice: PageSlice,
   scale: number,
 ): Promise<HTMLCanvasElement> {
-  const content = copyForSlice(article, slice)
-  const picture = await loadPicture(
-    wrapInSvg(content, { styleText, background, width, height: slice.height, offset: slice.offset, scale }),
-    content.querySelector('img') !== null,
-  )
+  const content = article.ownerDocument.createElement('div')
+  // Safari ignores the offset and scale of a `viewBox` for positioned elements, so the page itself moves up.
+  content.style.marginTop = `${-slice.offset}px`
+  content.append(copyForSlice(article, slice))
+  const svg = wrapInSvg(content, { styleText, background, width, height: slice.height })
+  const picture = await loadPicture(svg, content.querySelector('img') !== null)
   const canvas = document.createElement('canvas')
   canvas.width = Math.round(width * scale)
   canvas.height = Math.round(slice.height * scale)
@@ -38,24 +39,19 @@ export async function paintPreviewSlice(
 
 interface SvgOptions extends Omit<PaintedPage, 'article'> {
   height: number
-  offset?: number
-  scale?: number
 }
 
 /** A standalone SVG image that contains the page in a `foreignObject`. */
-export function wrapInSvg(
-  article: Element,
-  { styleText, background, width, height, offset = 0, scale = 1 }: SvgOptions,
-): string {
+export function wrapInSvg(article: Element, { styleText, background, width, height }: SvgOptions): string {
   const page = document.implementation.createDocument('http://www.w3.org/1999/xhtml', 'div')
   const text = new XMLSerializer().serializeToString(page.importNode(article, true))
   // Fonts depend on the language, so it must be the same as when the page was measured.
   const language = escapeHtmlAttribute(article.ownerDocument.documentElement.lang)
-  const box = `width:${width}px;height:${offset + height}px;background:${background};`
+  const box = `width:${width}px;height:${height}px;display:flow-root;background:${background};`
   return [
     '<?xml version="1.0" encoding="UTF-8"?>',
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${width * scale}" height="${height * scale}" viewBox="0 ${offset} ${width} ${height}">`,
-    `<foreignObject x="0" y="0" width="100%" height="${offset + height}">`,
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">`,
+    '<foreignObject x="0" y="0" width="100%" height="100%">',
     `<div xmlns="http://www.w3.org/1999/xhtml" lang="${language}" style="${box}"><style><![CDATA[${styleText.replaceAll(']]>', ']] >')}]]></style>`,
     // Removes characters that are invalid in XML.
     `${text.replace(/[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu, (character) => (/[\t\n\r]/.test(character) ? character : ''))}</div></foreignObject></svg>`,
@@ -63,7 +59,8 @@ export function wrapInSvg(
 }
 
 async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImageElement> {
-  const url = `data:image/svg+xml;charset=utf-8,${svg.replace(/[%#]/g, encodeURIComponent)}`
+  // Browsers remove line breaks and tabs from URLs.
+  const url = `data:image/svg+xml;charset=utf-8,${svg.replace(/[%#\n\r\t]/g, encodeURIComponent)}`
   async function load(): Promise<HTMLImageElement> {
     const picture = new Image()
     picture.src = url
