@@ -66,6 +66,23 @@ export function calloutStyles(body: string): string {
     ${kinds.join('\n')}`
 }
 
+/** Task boxes as on the screen, drawn by CSS: Firefox omits native checkboxes in SVG images. */
+export function taskBoxStyles(body: string, border: string): string {
+  const box = `${body} input[type="checkbox"]`
+  const accent = '#4f7cff'
+  return `
+    ${box} {
+      display: inline-grid; flex: none; place-content: center; width: 15px; height: 15px; margin: 0; appearance: none;
+      border: 1.5px solid ${border}; border-radius: 4px; vertical-align: middle;
+    }
+    ${box}:checked { border-color: ${accent}; background: ${accent}; }
+    ${box}:checked::before {
+      width: 12px; height: 12px; background: #fff; content: "";
+      clip-path: polygon(13% 54%, 23% 44%, 39.5% 61%, 77% 21%, 87% 31%, 39.5% 81%);
+    }
+    ${body} li[data-type="taskItem"] input { margin-top: 0.4em; }`
+}
+
 /** Sizes of `h4` to `h6` as on the screen. The browser's defaults are smaller than the text. */
 export function smallHeadingStyles(body: string, muted: string): string {
   return `
@@ -130,7 +147,7 @@ const pageStyles = `
   .content [data-math-block] { margin: 14px 0; overflow: hidden; text-align: center; }
   ${bulletStyles('.content')}
   .content li[data-type="taskItem"] { display: flex; align-items: flex-start; gap: 8px; }
-  .content li[data-type="taskItem"] input { margin: 0.4em 0 0; }
+  ${taskBoxStyles('.content', '#8a92a0')}
   .content li[data-type="taskItem"] > div { flex: 1; min-width: 0; }
   .content ul[data-type="taskList"] { padding-left: 4px; }
   @media print {
@@ -138,7 +155,7 @@ const pageStyles = `
     /* Tables and formulas were fitted to this width. On smaller paper, browsers scale the whole page. */
     .page:has(table, .katex) { min-width: ${pageWidth - 56}px; }
     .content a { color: inherit; }
-    .content :is(pre, mark, th, .callout) { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
+    .content :is(pre, mark, th, input, .callout) { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
     ${unbrokenBlocks}, tr, img { break-inside: avoid; }
     h1, h2, h3, h4, h5, h6, tr:not(:has(td)) { break-after: avoid; }
   }`

@@ -1,4 +1,11 @@
-import { bulletStyles, calloutStyles, codeStyles, monospaceFonts, smallHeadingStyles } from '../printPage'
+import {
+  bulletStyles,
+  calloutStyles,
+  codeStyles,
+  monospaceFonts,
+  smallHeadingStyles,
+  taskBoxStyles,
+} from '../printPage'
 import { widePartStyles } from '../wideParts'
 
 export const pageWidth = 794 // A4 at 96 dpi
@@ -13,6 +20,7 @@ const palettes = {
     link: '#0969da',
     mark: '#fff3a3',
     code: '#0d1117',
+    taskBox: '#8a92a0',
   },
   dark: {
     background: '#111318',
@@ -23,6 +31,7 @@ const palettes = {
     link: '#79b8ff',
     mark: '#5c4b14',
     code: '#0b0e14',
+    taskBox: '#6e7681',
   },
 }
 
@@ -31,7 +40,7 @@ export type ExportTheme = keyof typeof palettes
 export const backgroundOf = (theme: ExportTheme) => palettes[theme].background
 
 export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, lineHeight: string): string {
-  const { background, text, muted, line, surface, link, mark, code } = palettes[theme]
+  const { background, text, muted, line, surface, link, mark, code, taskBox } = palettes[theme]
   const body = '.sorna-note-image-export-body'
   const list = '[data-type="taskList"], .contains-task-list'
   return `
@@ -65,7 +74,7 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
     ${body} :is(${list}) { padding-left: 0.5em; }
     ${body} li[data-type="taskItem"] { display: flex; align-items: flex-start; gap: 9px; }
     ${body} li[data-type="taskItem"] > div { flex: 1; min-width: 0; }
-    ${body} li[data-type="taskItem"] input { width: 15px; height: 15px; margin: 0.4em 0 0; accent-color: #4f7cff; }
+    ${taskBoxStyles(body, taskBox)}
     ${body} blockquote {
       margin: 14px 0; padding: 6px 16px; border-left: 4px solid ${line}; border-radius: 0 8px 8px 0; background: ${surface};
       color: ${muted};
