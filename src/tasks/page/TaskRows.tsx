@@ -113,6 +113,8 @@ export function TaskRows(props: TaskRowsProps) {
       },
       startDrag: (event, id) => {
         event.dataTransfer.effectAllowed = 'move'
+        // Safari starts no drag without data. Text fields don't accept this type.
+        event.dataTransfer.setData('application/x-sorna-task', id)
         setDraggedId(id)
       },
       dragOver: (event, id) => {
