@@ -3,7 +3,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { isTouchDevice } from '@/platform/isTouchDevice'
-import { fitHeight, joinLines } from './growingField'
+import { fitHeight, joinLines, useFitHeight } from './growingField'
 import './texts'
 
 /** Access to the field for its owner. */
@@ -43,15 +43,7 @@ export function TitleField({
   const isFirstTap = useRef(false)
   const typingTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(typingTimer.current), [])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new title may have another height
-  useEffect(() => {
-    const area = field.input.current
-    if (!area) return
-    fitHeight(area)
-    const refit = () => fitHeight(area)
-    window.addEventListener('resize', refit)
-    return () => window.removeEventListener('resize', refit)
-  }, [field.input, title, small])
+  useFitHeight(field.input)
 
   const notifySoon = () => {
     typingTimer.current ??= setTimeout(() => {

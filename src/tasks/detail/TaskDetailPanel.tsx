@@ -10,6 +10,7 @@ import { sliceText } from '@/lib/sliceText'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { ErrorLine, WarningLine } from '@/ui/Field'
+import { useFitHeight } from '@/ui/growingField'
 import { IconButton } from '@/ui/IconButton'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { useReturnFocusFromField } from '@/ui/returnFocus'
@@ -172,6 +173,7 @@ function TitleField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
     isDeleted,
     save: (change, base) => onUpdate(task.id, change, base),
   })
+  useFitHeight(area)
   const hasMarkup = readTitleParts(text).some(({ kind }) => kind !== 'text')
 
   const paste = async (event: ClipboardEvent<HTMLTextAreaElement>) => {
@@ -250,6 +252,7 @@ function DescriptionField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
     isDeleted,
     save: (change, base) => onUpdate(task.id, change, base),
   })
+  useFitHeight(area)
   return (
     <div>
       <div className="mb-1 flex items-center gap-2">
