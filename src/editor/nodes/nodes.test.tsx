@@ -7,7 +7,7 @@ import type { ComponentProps } from 'react'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { api } from '@/api'
 import { startI18n } from '@/i18n'
-import { codeBlock, footnoteDefinition, footnoteReference, mathInline, video } from '.'
+import { codeBlock, footnoteDefinition, footnoteReference, mathBlock, mathInline, video } from '.'
 import { ChoiceList } from './code/ChoiceList'
 import { footnoteNumberOf } from './footnotes/footnoteNumbers'
 import { onInPlaceDraft, saveInPlaceDraft } from './useEditInPlace'
@@ -151,6 +151,34 @@ it('continues to undo and redo in the note when an undo has opened an empty form
   expect(latex()).toBeUndefined()
   act(() => void (editor.commands.redo() && editor.commands.redo()))
   expect(latex()).toBe('a')
+})
+
+it.each([
+  ['by the redo key', () => userEvent.keyboard('{Control>}y{/Control}')],
+  ['by Escape', () => userEvent.keyboard('{Escape}')],
+  ['by a click elsewhere', () => act(() => (document.activeElement as HTMLElement).blur())],
+])('redoes the text after an undone formula if its empty box is closed %s', async (_, close) => {
+  const editor = openEditor({
+    extensions: [StarterKit.configure({ trailingNode: false }), mathBlock],
+    editorProps: { handleScrollToSelection: () => true },
+  })
+  show(editor)
+  const isOpen = () => vi.waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'))
+  act(() => void editor.commands.setContent({ type: 'doc', content: [{ type: 'mathBlock', attrs: { latex: '' } }] }))
+  act(() => void editor.commands.setNodeSelection(0))
+  await isOpen()
+  await userEvent.keyboard('a{Control>}{Enter}{/Control}')
+  await vi.waitFor(() => expect(editor.state.selection.empty).toBe(true))
+  act(() => void editor.commands.insertContent('after'))
+  const written = editor.getJSON()
+  act(() => void (editor.commands.undo() && editor.commands.undo()))
+  await isOpen()
+  await close()
+  await vi.waitFor(() => expect(document.activeElement).toBe(editor.view.dom))
+  act(() => {
+    while (editor.commands.redo());
+  })
+  expect(editor.getJSON()).toEqual(written)
 })
 
 it('moves the caret after the reference when a footnote is saved', async () => {

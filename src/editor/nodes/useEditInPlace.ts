@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { redoDepth } from '@tiptap/pm/history'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
@@ -105,7 +106,7 @@ export function useEditInPlace<T extends Draft>(
   // biome-ignore lint/correctness/useExhaustiveDependencies: other users may change the node, too
   useLayoutEffect(() => mergeNodeChange(), [view.node])
 
-  const closeBox = () => {
+  const closeBox = (movesCaret = true) => {
     openBox.current = null
     clearTimeout(timer.current)
     timer.current = undefined
@@ -114,13 +115,13 @@ export function useEditInPlace<T extends Draft>(
       // Doesn't take the focus from another field.
       const isFocusFree = !document.activeElement || document.activeElement === document.body
       if (!isFocusFree || view.editor.isDestroyed) return
-      moveCaretAfterNode(view.editor)
+      if (movesCaret) moveCaretAfterNode(view.editor)
       view.editor.view.focus()
     })
   }
 
   const isWritable = useObservableValue(editableState(view.editor))
-  const closeReadOnlyBox = useEffectEvent(closeBox)
+  const closeReadOnlyBox = useEffectEvent(() => closeBox())
   useEffect(() => {
     if (isEditing && !isWritable) closeReadOnlyBox()
   }, [isEditing, isWritable])
@@ -141,6 +142,12 @@ export function useEditInPlace<T extends Draft>(
     const attributes = toAttributes(draft)
     if (!attributes) view.deleteNode()
     else if (differsFromNode(attributes)) view.updateAttributes(attributes)
+  }
+
+  /** Leaving the empty box that an undo has opened keeps the node: deleting it would clear the redo steps. */
+  const leaveBox = () => {
+    if (draft === openBox.current?.base && redoDepth(view.editor.state) > 0) closeBox()
+    else commit()
   }
 
   return {
@@ -168,7 +175,7 @@ export function useEditInPlace<T extends Draft>(
           const isUndoOrRedo = (key === 'z' || key === 'y') && draft === openBox.current?.base
           if (hasModifier && (key === 's' || isUndoOrRedo)) {
             event.preventDefault()
-            if (isUndoOrRedo) closeBox()
+            if (isUndoOrRedo) closeBox(false)
             else commit()
             // Forwards the key to the editor, which doesn't receive events of this box.
             const { view: editorView } = view.editor
@@ -182,7 +189,7 @@ export function useEditInPlace<T extends Draft>(
           commit()
         },
         onBlur: (event: { relatedTarget: EventTarget | null }) => {
-          if (!(event.relatedTarget instanceof Node) || !box.current?.contains(event.relatedTarget)) commit()
+          if (!(event.relatedTarget instanceof Node) || !box.current?.contains(event.relatedTarget)) leaveBox()
         },
       }
     },
@@ -208,6 +215,8 @@ function moveCaretAfterNode({ state, view }: Editor): void {
     if (reference === null) return
     tr.setSelection(TextSelection.create(doc, reference + 1))
   } else setCaretAfter(tr, selection.to)
+  // A new paragraph would clear the redo steps. Without it, the node stays selected, and typing continues after it.
+  if (tr.docChanged && redoDepth(state) > 0) return
   view.dispatch(tr)
 }
 
