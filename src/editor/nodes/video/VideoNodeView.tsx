@@ -52,7 +52,11 @@ function videoFrameLayout(aspect?: number): { wrapper: CSSProperties; video: CSS
   const ratio = aspect && Number.isFinite(aspect) && aspect > 0 ? aspect : undefined
   const isPortrait = ratio !== undefined && ratio < 1
   const width = ratio === undefined ? 480 : isPortrait ? 320 : 640
-  const wrapper: CSSProperties = { maxWidth: `min(${width}px, 100%)` }
+  const wrapper: CSSProperties = {
+    maxWidth: `min(${width}px, 100%)`,
+    // Firefox gives videos no size of their own before they have loaded, or if they can't.
+    ...(ratio === undefined && { width: '100%' }),
+  }
   const video: CSSProperties = {
     width: `min(${width}px, ${isPortrait ? 'calc(100vw - 48px)' : '100%'})`,
     aspectRatio: ratio === undefined ? '16 / 9' : String(ratio),
