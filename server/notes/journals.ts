@@ -76,23 +76,29 @@ interface ListedJournal {
   updatedAt: string
 }
 
-export function listJournals(db: Database, user: SignedInUser): ListedJournal[] {
+/** Without the journals in `locked` folders. */
+export function listJournals(db: Database, user: SignedInUser, locked: ReadonlySet<string>): ListedJournal[] {
   return db
     .prepare(
       `SELECT notes.id, notes.title, journals.day AS localDate, notes.updatedAt FROM journals
        JOIN notes ON notes.id = noteId AND notes.isTrashed = 0 AND notes.workspaceId IS NULL AND notes.userId = ?
-       WHERE journals.space = ? ORDER BY day DESC`,
+       WHERE journals.space = ?
+         AND (notes.notebookId IS NULL OR notes.notebookId NOT IN (SELECT value FROM json_each(?)))
+       ORDER BY day DESC`,
     )
-    .all(user.id, user.id) as ListedJournal[]
+    .all(user.id, user.id, JSON.stringify([...locked])) as ListedJournal[]
 }
 
-/** Moves personal journals to the folders of their months. Records the folders they leave, for `previewCleanup`. */
-export function organizeJournals(db: Database, user: SignedInUser, localize: Localize) {
+/**
+ * Moves personal journals to the folders of their months. Records the folders they leave, for `previewCleanup`. Those
+ * in `locked` folders stay, since other folders would reveal them.
+ */
+export function organizeJournals(db: Database, user: SignedInUser, locked: ReadonlySet<string>, localize: Localize) {
   const space = { userId: user.id, workspaceId: null }
   const countFolders = db.prepare('SELECT COUNT(*) FROM notebooks WHERE userId = ?').pluck()
   const before = countFolders.get(user.id) as number
   let moved = 0
-  const journals = listJournals(db, user)
+  const journals = listJournals(db, user, locked)
   for (const { id, localDate } of journals) {
     const note = findNote(db, id) as StoredNote
     const folder = notebookKey(findOrCreateFolder(db, space, localDate.slice(0, 7), localize))
@@ -118,9 +124,9 @@ export function organizeJournals(db: Database, user: SignedInUser, localize: Loc
 
 /**
  * Lists empty journal folders, and empty folders that journals were moved out of. Excludes folders with a password,
- * shared ones, and those with nodes in the recycle bin.
+ * `locked` and shared ones, and those with nodes in the recycle bin.
  */
-export function previewCleanup(db: Database, user: SignedInUser) {
+export function previewCleanup(db: Database, user: SignedInUser, locked: ReadonlySet<string>) {
   const folders = db
     .prepare(
       `SELECT id, name, treeParent,
@@ -141,8 +147,8 @@ export function previewCleanup(db: Database, user: SignedInUser) {
     isClosed: number
   }[]
   const isJournalFolder = db.prepare('SELECT 1 FROM journal_folders WHERE notebookId = ?')
-  const isRemovable = ({ hasNotes, hasFolders, isClosed }: (typeof folders)[number]) =>
-    !hasNotes && !hasFolders && !isClosed
+  const isRemovable = ({ id, hasNotes, hasFolders, isClosed }: (typeof folders)[number]) =>
+    !hasNotes && !hasFolders && !isClosed && !locked.has(id)
   const candidates = folders.filter(isRemovable).map(({ id, name }) => ({ id, name }))
   const blocked = folders.filter((folder) => !isRemovable(folder) && !isJournalFolder.get(folder.id))
   return {
@@ -158,10 +164,11 @@ export function previewCleanup(db: Database, user: SignedInUser) {
 export function cleanUp(
   db: Database,
   user: SignedInUser,
+  locked: ReadonlySet<string>,
   previewToken: string,
   ids: readonly string[],
 ): { cleaned: number; cleanupId: string } {
-  const preview = previewCleanup(db, user)
+  const preview = previewCleanup(db, user, locked)
   const allowed = new Set(preview.candidates.map(({ id }) => id))
   if (preview.previewToken !== previewToken || !ids.every((id) => allowed.has(id))) {
     throw new HttpError(409, 'STALE_PREVIEW', {

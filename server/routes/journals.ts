@@ -1,6 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import type { JournalAnswer, JournalArchiveMonth, JournalCheck } from '@/api/routes/journals'
 import { invalid, localizerFor } from '../httpError'
+import { findNotebook } from '../notes/folders'
 import {
   cleanUp,
   createJournal,
@@ -11,6 +12,8 @@ import {
   undoCleanup,
 } from '../notes/journals'
 import { createNodeLibrary } from '../notes/nodeLibrary'
+import type { StoredNote } from '../notes/notes'
+import { splitNodeKey } from '../notes/tree'
 import { localDay, requireDay, timeZoneOf } from '../requests/clientTime'
 import { countOf, inputOf, textOf, textsOf } from '../requests/input'
 import type { RouteFamily } from '../services'
@@ -51,7 +54,19 @@ export const journalRoutes: RouteFamily = (app, services) => {
       exists,
       noteId: exists ? note.id : null,
       canWrite: access.may(user, 'write', exists ? note : space),
+      isBehindPassword: exists && access.isBehindPassword(note.node),
+      lockedFolder: exists ? findLockedFolder(note, access.lockedFoldersFor(request, user)) : undefined,
     }
+  }
+
+  /** The topmost `locked` folder above the note, whose password has to be entered first. */
+  function findLockedFolder({ node }: StoredNote, locked: ReadonlySet<string>): JournalCheck['lockedFolder'] {
+    const folders = access.pathOf(node).flatMap((key) => {
+      const { table, id } = splitNodeKey(key) ?? {}
+      return table === 'notebooks' && locked.has(id ?? '') ? (findNotebook(db, id ?? '') ?? []) : []
+    })
+    const folder = folders.at(-1)
+    return folder && { id: folder.id, name: folder.name }
   }
 
   /** Notifies other windows of changed folders, so that they don't create notes in deleted ones. */
@@ -67,9 +82,14 @@ export const journalRoutes: RouteFamily = (app, services) => {
     check(request, request.params.id, request.query.date),
   )
 
+  function readJournals(request: FastifyRequest): ReturnType<typeof listJournals> {
+    const user = auth.requireUser(request)
+    return listJournals(db, user, access.lockedFoldersFor(request, user))
+  }
+
   app.get<{ Querystring: { cursor?: string; limit?: string } }>('/journals/list', (request) => {
     const { cursor, limit } = request.query
-    const rest = listJournals(db, auth.requireUser(request)).filter(({ localDate }) => !cursor || localDate < cursor)
+    const rest = readJournals(request).filter(({ localDate }) => !cursor || localDate < cursor)
     const items = rest.slice(0, countOf(limit, 50, 200))
     const hasMore = items.length < rest.length
     return { items, hasMore, nextCursor: hasMore ? (items.at(-1)?.localDate ?? null) : null }
@@ -77,7 +97,7 @@ export const journalRoutes: RouteFamily = (app, services) => {
 
   app.get('/journals/archive', (request) => {
     const months = new Map<string, JournalArchiveMonth>()
-    for (const journal of listJournals(db, auth.requireUser(request))) {
+    for (const journal of readJournals(request)) {
       const key = journal.localDate.slice(0, 7)
       const [year = 0, month = 0] = key.split('-').map(Number)
       const monthEntry = months.get(key) ?? { year, month, journals: [] }
@@ -89,19 +109,25 @@ export const journalRoutes: RouteFamily = (app, services) => {
 
   app.post('/journals/organize', (request) => {
     const user = auth.requireUser(request)
-    const result = transaction(() => organizeJournals(db, user, localizerFor(request)))
+    const result = transaction(() =>
+      organizeJournals(db, user, access.lockedFoldersFor(request, user), localizerFor(request)),
+    )
     if (result.moved + result.foldersCreated > 0) notifyFolderChange(user)
     return result
   })
 
-  app.get('/journals/cleanup-preview', (request) => previewCleanup(db, auth.requireUser(request)))
+  app.get('/journals/cleanup-preview', (request) => {
+    const user = auth.requireUser(request)
+    return previewCleanup(db, user, access.lockedFoldersFor(request, user))
+  })
 
   app.post('/journals/cleanup', { config: { invalidatesResponses: true } }, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const ids = textsOf(input, 'candidateIds')
     if (!ids) throw invalid('The folders are missing.', '缺少目录')
-    const result = transaction(() => cleanUp(db, user, textOf(input, 'previewToken') ?? '', ids))
+    const locked = access.lockedFoldersFor(request, user)
+    const result = transaction(() => cleanUp(db, user, locked, textOf(input, 'previewToken') ?? '', ids))
     if (result.cleaned > 0) notifyFolderChange(user)
     return result
   })

@@ -1,5 +1,7 @@
 import { announce } from '@/lib/events'
-import { getJson, route, sendJson, withQuery } from '../routeHelpers'
+import { folderUnlockHeaders } from '../folderUnlock'
+import { apiRequest } from '../request'
+import { getJsonWithFolderUnlock, route, sendJson, withQuery } from '../routeHelpers'
 
 export interface JournalAnswer {
   id: string
@@ -15,6 +17,10 @@ export interface JournalCheck {
   noteId: string | null
   canWrite?: boolean
   role?: string
+  /** A folder above the journal has a password, whether unlocked or not. */
+  isBehindPassword?: boolean
+  /** Set while the journal is hidden behind a folder password: the folder to unlock first. */
+  lockedFolder?: { id: string; name: string }
 }
 
 interface OrganizedArchive {
@@ -52,7 +58,7 @@ export const journalRoutes = {
       announceJournal(journal.existed ? 'journal-archive-repaired' : 'journal-created')
       return journal
     },
-    checkToday: (date?: string) => getJson<JournalCheck>(withQuery('/journals/check', { date })),
+    checkToday: (date?: string) => getJsonWithFolderUnlock<JournalCheck>(withQuery('/journals/check', { date })),
     getOrCreateWorkspace: async (workspaceId: string, localDate: string) => {
       const path = route`/journals/workspace/${workspaceId}/resolve`
       const journal = await sendJson<JournalAnswer>('POST', path, { localDate })
@@ -62,22 +68,25 @@ export const journalRoutes = {
       return journal
     },
     checkWorkspace: (workspaceId: string, date?: string) =>
-      getJson<JournalCheck>(withQuery(route`/journals/workspace/${workspaceId}/check`, { date })),
+      getJsonWithFolderUnlock<JournalCheck>(withQuery(route`/journals/workspace/${workspaceId}/check`, { date })),
     /** Sorts the journals into folders by year and month. */
-    organizeArchive: () => sendJson<OrganizedArchive>('POST', '/journals/organize'),
+    organizeArchive: () => postWithFolderUnlock<OrganizedArchive>('/journals/organize'),
     /** Lists the empty folders that a clean-up would remove. */
-    previewArchiveCleanup: () => getJson<ArchiveCleanupPreview>('/journals/cleanup-preview'),
+    previewArchiveCleanup: () => getJsonWithFolderUnlock<ArchiveCleanupPreview>('/journals/cleanup-preview'),
     cleanupArchive: (request: { previewToken: string; candidateIds: readonly string[] }) =>
-      sendJson<{ cleaned: number; cleanupId: string }>('POST', '/journals/cleanup', request),
+      postWithFolderUnlock<{ cleaned: number; cleanupId: string }>('/journals/cleanup', request),
     restoreArchiveCleanup: (cleanupId: string) =>
       sendJson<{ restored: number; alreadyActive: number }>('POST', '/journals/cleanup/restore', { cleanupId }),
     list: (cursor?: string | null, limit?: number) =>
-      getJson<{ items: JournalListItem[]; hasMore?: boolean; nextCursor?: string | null }>(
+      getJsonWithFolderUnlock<{ items: JournalListItem[]; hasMore?: boolean; nextCursor?: string | null }>(
         withQuery('/journals/list', { cursor, limit }),
       ),
-    getArchive: () => getJson<{ archive: JournalArchiveMonth[] }>('/journals/archive'),
+    getArchive: () => getJsonWithFolderUnlock<{ archive: JournalArchiveMonth[] }>('/journals/archive'),
   },
 }
+
+const postWithFolderUnlock = <T>(path: string, body?: object): Promise<T> =>
+  apiRequest<T>(path, { method: 'POST', body: body && JSON.stringify(body), headers: folderUnlockHeaders() })
 
 /** Lets the tree reload, since it shows journals, too. */
 function announceJournal(reason: string, workspaceId?: string): void {

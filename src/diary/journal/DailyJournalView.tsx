@@ -8,6 +8,7 @@ import {
   FileText,
   FolderTree,
   Link,
+  Lock,
   NotebookPen,
   Plus,
   RefreshCw,
@@ -24,6 +25,7 @@ import type { NoteBacklink } from '@/api/routes/notes'
 import { personalWorkspace } from '@/api/session'
 import { useToday } from '@/lib/clock'
 import { addDaysToDateKey, addMonthsToDateKey, getMonthDays } from '@/lib/dateKeys'
+import { announce } from '@/lib/events'
 import { formatDayAndTime, formatFullDay, formatMonth } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
@@ -86,8 +88,10 @@ export function DailyJournalView({
 
   const isWorkspaceJournal = scope.kind === 'workspace'
   const note = day?.note ?? null
+  const lockedFolder = day?.lockedFolder
   const canWrite = day?.canWrite ?? true
   const node = note && nodes.find(({ resourceType, resourceId }) => resourceType === 'note' && resourceId === note.id)
+  const isShown = day !== null && !lockedFolder
   const children = node ? nodes.filter(({ parentId, isDeleted }) => parentId === node.id && isDeleted === 0) : []
   const spaceLabel = t(isWorkspaceJournal ? 'dailyRecords.workspace' : 'dailyRecords.personal')
 
@@ -279,6 +283,20 @@ export function DailyJournalView({
                       </span>
                     )}
                   </button>
+                ) : lockedFolder ? (
+                  <EmptyState
+                    icon={<Lock />}
+                    title={t('dailyRecords.locked')}
+                    description={t('dailyRecords.lockedHint', { name: lockedFolder.name })}
+                    action={
+                      <Button
+                        onClick={() => announce('sorna:unlock-folder', { ...lockedFolder, onUnlocked: () => {} })}
+                      >
+                        {t('dailyRecords.unlock')}
+                      </Button>
+                    }
+                    className="!py-7"
+                  />
                 ) : (
                   <EmptyState
                     title={t('dailyRecords.none')}
@@ -297,7 +315,7 @@ export function DailyJournalView({
                 workspaceId={getJournalSpace(scope)}
                 onWriteMoment={() => onWriteMoment(selectedDate, getJournalSpace(scope))}
               />
-              <LinkedPages backlinks={day.backlinks} onOpen={openLinkedNote} />
+              {!lockedFolder && <LinkedPages backlinks={day.backlinks} onOpen={openLinkedNote} />}
             </>
           ) : hasFailed ? (
             <EmptyState
@@ -324,45 +342,47 @@ export function DailyJournalView({
             <StatItem icon={<Zap />} value={day?.moments.length ?? '–'} label={t('dailyRecords.momentCount')} />
             <StatItem
               icon={<Type />}
-              value={day ? [...notePlainText(note?.content ?? '', note?.contentText ?? '')].length : '–'}
+              value={isShown ? [...notePlainText(note?.content ?? '', note?.contentText ?? '')].length : '–'}
               label={t('dailyRecords.characters')}
             />
             <StatItem icon={<Link />} value={day?.backlinks?.length ?? '–'} label={t('dailyRecords.linkedPages')} />
-            <StatItem icon={<Files />} value={day ? children.length : '–'} label={t('dailyRecords.children')} />
+            <StatItem icon={<Files />} value={isShown ? children.length : '–'} label={t('dailyRecords.children')} />
           </div>
         </section>
-        <section className="py-4">
-          <header className="flex items-center justify-between pb-1">
-            <h3 className="font-semibold">{t('dailyRecords.children')}</h3>
-            {canWrite && (
-              <IconButton label={t('dailyRecords.newChild')} disabled={isCreatingChild} onClick={createChild}>
-                {isCreatingChild ? <Spinner /> : <Plus />}
-              </IconButton>
-            )}
-          </header>
-          {children.length === 0 ? (
-            <button
-              type="button"
-              disabled={!canWrite || isCreatingChild}
-              onClick={createChild}
-              className="w-full rounded-card border border-line border-dashed px-3 py-3.5 text-tertiary hover:bg-hover disabled:pointer-events-none"
-            >
-              {t(canWrite ? 'dailyRecords.noChildren' : 'dailyRecords.childrenReadOnly')}
-            </button>
-          ) : (
-            children.slice(0, maxChildren).map(({ id, title, resourceId }) => (
+        {!lockedFolder && (
+          <section className="py-4">
+            <header className="flex items-center justify-between pb-1">
+              <h3 className="font-semibold">{t('dailyRecords.children')}</h3>
+              {canWrite && (
+                <IconButton label={t('dailyRecords.newChild')} disabled={isCreatingChild} onClick={createChild}>
+                  {isCreatingChild ? <Spinner /> : <Plus />}
+                </IconButton>
+              )}
+            </header>
+            {children.length === 0 ? (
               <button
-                key={id}
                 type="button"
-                onClick={() => void openLinkedNote(String(resourceId))}
-                className="-mx-2 flex h-8 w-[calc(100%+1rem)] items-center gap-2 rounded-button px-2 text-left text-secondary hover:bg-hover"
+                disabled={!canWrite || isCreatingChild}
+                onClick={createChild}
+                className="w-full rounded-card border border-line border-dashed px-3 py-3.5 text-tertiary hover:bg-hover disabled:pointer-events-none"
               >
-                <FileText className="size-4 shrink-0 text-faint" />
-                <span className="truncate">{title}</span>
+                {t(canWrite ? 'dailyRecords.noChildren' : 'dailyRecords.childrenReadOnly')}
               </button>
-            ))
-          )}
-        </section>
+            ) : (
+              children.slice(0, maxChildren).map(({ id, title, resourceId }) => (
+                <button
+                  key={id}
+                  type="button"
+                  onClick={() => void openLinkedNote(String(resourceId))}
+                  className="-mx-2 flex h-8 w-[calc(100%+1rem)] items-center gap-2 rounded-button px-2 text-left text-secondary hover:bg-hover"
+                >
+                  <FileText className="size-4 shrink-0 text-faint" />
+                  <span className="truncate">{title}</span>
+                </button>
+              ))
+            )}
+          </section>
+        )}
       </aside>
     </div>
   )

@@ -8,11 +8,13 @@ import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { addDaysToDateKey } from '@/lib/dateKeys'
+import { on } from '@/lib/events'
 import { useObservableValue } from '@/lib/observableValue'
 import { createRetryBackoff } from '@/lib/retryBackoff'
 import { trackLatestRequest } from '@/lib/trackLatestRequest'
-import { checkJournal, type JournalScope } from '@/notes/journals/journals'
+import { checkJournal, type JournalScope, type JournalStatus } from '@/notes/journals/journals'
 import { toast } from '@/shell/feedback'
+import { coalesceLoads } from '@/tree/coalesceLoads'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { failureMessage, treeStore } from '@/tree/treeStore'
@@ -32,6 +34,9 @@ interface JournalDay {
   /** `null` if they couldn't be loaded. */
   backlinks: NoteBacklink[] | null
   canWrite: boolean
+  /** The folder whose password hides the journal. `note` and `backlinks` aren't loaded then. */
+  lockedFolder: JournalStatus['lockedFolder']
+  isBehindPassword: boolean
 }
 
 /** Loads the journal and the moments of a day. Increasing `reloadKey` loads them again. */
@@ -48,10 +53,13 @@ export function useJournalDay(dateKey: string, scope: JournalScope, reloadKey: n
     const isLatest = beginRequest()
     try {
       const [status, { items }] = await Promise.all([checkJournal(dateKey, scope), readMoments(dateKey, space)])
-      const noteId = status.exists ? status.noteId : null
-      const [note, backlinks] = noteId ? await Promise.all([api.getNote(noteId), loadBacklinks(noteId)]) : [null, []]
+      const { canWrite, lockedFolder, isBehindPassword } = status
+      const noteId = status.exists && !lockedFolder ? status.noteId : null
+      const [note, backlinks] = noteId
+        ? await Promise.all([api.getNote(noteId), loadBacklinks(noteId)])
+        : [null, lockedFolder ? null : []]
       if (!isLatest()) return
-      setDay({ key, note, moments: items, backlinks, canWrite: status.canWrite })
+      setDay({ key, note, moments: items, backlinks, canWrite, lockedFolder, isBehindPassword })
       setFailedKey('')
       backoff.end()
     } catch (error) {
@@ -73,6 +81,16 @@ export function useJournalDay(dateKey: string, scope: JournalScope, reloadKey: n
     }
   }, [reload, beginRequest, backoff, mayWrite, reloadKey])
 
+  useEffect(
+    () =>
+      on('sorna:knowledge-tree-password-session-changed', () => {
+        // Hidden at once: the server may be unreachable when folders lock themselves.
+        setDay((before) => (before?.isBehindPassword ? null : before))
+        void reload()
+      }),
+    [reload],
+  )
+
   const hasFailed = failedKey === key
   useEffect(() => (hasFailed ? realtimeClient.on('open', () => void reload()) : undefined), [hasFailed, reload])
 
@@ -90,15 +108,20 @@ export function useJournalDay(dateKey: string, scope: JournalScope, reloadKey: n
     [key, dateKey, space],
   )
 
+  // Another device may create the journal, or hide or reveal it with a folder password.
+  useEffect(() => {
+    const loads = coalesceLoads(reload)
+    return realtimeClient.on('notes:imported', ({ reason }) => {
+      if (reason === 'journal-created' || reason === 'tree-changed') void loads.load()
+    })
+  }, [reload])
+
   const noteId = day?.key === key ? (day.note?.id ?? '') : null
   useEffect(() => {
     if (noteId === null) return
     const beginNoteRequest = trackLatestRequest()
-    // Another device may create the journal or edit it.
+    // Another device may edit the journal.
     const unsubscribers = [
-      realtimeClient.on('notes:imported', ({ reason }) => {
-        if (!noteId && reason === 'journal-created') void reload()
-      }),
       realtimeClient.on('note:deleted', (deletion) => {
         if (noteId && noteId === (deletion.noteId ?? deletion.id)) void reload()
       }),

@@ -1,4 +1,5 @@
 import { api } from '@/api'
+import type { JournalCheck } from '@/api/routes/journals'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import './texts'
@@ -44,10 +45,19 @@ export async function getOrCreateJournal(
   }
 }
 
+export interface JournalStatus {
+  exists: boolean
+  noteId: string | null
+  canWrite: boolean
+  /** The folder to unlock before the journal may be shown. */
+  lockedFolder: JournalCheck['lockedFolder'] | null
+  isBehindPassword: boolean
+}
+
 export async function checkJournal(
   dateKey: string,
   { kind, workspaceId } = resolveJournalScope(),
-): Promise<{ exists: boolean; noteId: string | null; canWrite: boolean }> {
+): Promise<JournalStatus> {
   const answer = workspaceId
     ? await api.journals.checkWorkspace(workspaceId, dateKey)
     : await api.journals.checkToday(dateKey)
@@ -55,6 +65,8 @@ export async function checkJournal(
     exists: !!answer.exists,
     noteId: answer.noteId ? String(answer.noteId) : null,
     canWrite: kind === 'personal' || answer.canWrite !== false,
+    lockedFolder: answer.lockedFolder ?? null,
+    isBehindPassword: !!answer.isBehindPassword,
   }
 }
 
