@@ -1,5 +1,6 @@
 import type { IDBPObjectStore } from 'idb'
-import type { ListedPart, SpaceListing } from '@/api/listingRecords'
+import { getUnlockedFolderIds } from '@/api/folderUnlock'
+import type { ListedFolder, ListedNote, ListedPart, SpaceListing } from '@/api/listingRecords'
 import type { LocalNote } from '@/api/services'
 import { getTokenUserId } from '@/api/session'
 import { applyListing, getListedNotebooks, isTrashed, requestListing, toNoteListItem } from '@/api/spaceListing'
@@ -55,11 +56,23 @@ export async function recallSpaceListing(workspaceId: string): Promise<SpaceList
   return cached?.key === spaceKey(workspaceId) ? cached.listing : readStored(workspaceId)
 }
 
-/** Returns the title of a note that isn't in the trash, if this page has it in its listing. Works offline. */
+/** Returns the title of a note in this page's listing, except in the trash and in locked folders. Works offline. */
 export function findListedTitle(noteId: string): string | undefined {
   if (!cached?.key.startsWith(`${getOfflineScope()} `)) return undefined
-  const note = cached.listing.parts.map(({ notes }) => notes.get(noteId)).find((found) => found)
-  return note && !isTrashed(note) ? note.title : undefined
+  const part = cached.listing.parts.find(({ notes }) => notes.has(noteId))
+  const note = part?.notes.get(noteId)
+  return part && note && !isTrashed(note) && !isInLockedFolder(note, part.folders) ? note.title : undefined
+}
+
+function isInLockedFolder({ folderId }: ListedNote, folders: ListedPart['folders']): boolean {
+  const path = new Set<ListedFolder>()
+  let folder = folders.get(folderId ?? '')
+  while (folder && !path.has(folder)) {
+    if (folder.isPasswordProtected && !getUnlockedFolderIds().has(`notebook:${folder.id}`)) return true
+    path.add(folder)
+    folder = folders.get(folder.parentId ?? '')
+  }
+  return false
 }
 
 const spaceKey = (workspaceId: string) => `${getOfflineScope()} ${workspaceId}`
