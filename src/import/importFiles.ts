@@ -1,6 +1,6 @@
 import type { ImportNote } from '@/api/importBatches'
 import type { PackageImportPreview } from '@/api/routes/packageImports'
-import { personalWorkspace } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -81,11 +81,11 @@ async function importFileRecords(
   /** A set, since several notes may refer to the same missing file. */
   const problems = new Set<string>()
   const referencedPaths = new Set<string>()
-  const target = { notebookId: notebookId || undefined, workspaceId: options.workspaceId }
-  const store = createNoteStore(total, target)
-  const ids = reserveNoteIds(
-    Object.values(target),
-    records.map(({ name, size }) => ({ path: name, size })),
+  const { workspaceId = getCurrentWorkspace(), targetContentFormat } = options
+  const store = createNoteStore(total, { notebookId: notebookId || undefined, workspaceId })
+  const ids = await reserveNoteIds(
+    { workspaceId, folder: notebookId || undefined, format: targetContentFormat },
+    records.map(({ name, size, lastModified }) => ({ path: name, size, lastModified })),
   )
   const noteUrls = new Map(records.map(({ name }) => [name, ids.urlOf(name)]))
   const assignNotebook = createNotebookNamer(notebookId ? {} : options)

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import { isAbort } from '@/api/callServer'
 import { classifyFailure } from '@/api/failures'
 import type { ImportNote } from '@/api/importBatches'
-import type { Note } from '@/api/records'
+import type { ContentFormat, Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
 import { escapeLinkText } from '@/content/linkText'
@@ -13,9 +13,11 @@ import { t } from '@/i18n'
 import { statusOf } from '@/lib/errors'
 import { listPictureData, replacePictureData } from '@/lib/pictureData'
 import { randomUuid } from '@/lib/randomUuid'
+import { getOfflineScope } from '@/offline'
 import { hasHeadingLink, replaceHeadingLinks, resolveHeadingLinks } from './headingLinks'
 import { openVaultFile, type VaultEntry } from './obsidian/scanVault'
 import { vaultBaseName, vaultMimeType } from './obsidian/vaultPaths'
+import { reserveIds } from './unfinishedImports'
 import './texts'
 
 /*
@@ -30,6 +32,8 @@ type NoteText = Pick<ImportNote, 'content' | 'contentText' | 'contentFormat' | '
 
 export interface CreatedNote extends NoteText {
   id: string
+  /** 1, unless an earlier attempt has stored the note. */
+  version: number
 }
 
 export interface PositionedNote {
@@ -48,24 +52,32 @@ const fileUrl = /\/api\/attachments\/[\da-f-]{36}/y
 const maxPrefetchSize = 2 ** 20
 /** Ids of unconfirmed notes. The server may have stored them, so a retry sends them with the same ids. */
 const unconfirmedIds = new Map<string, string[]>()
-/** Ids of the notes of unfinished imports, by target, path and size. */
-const reservedIds = new Map<string, string>()
 
 export interface ImportedLink {
   path: string
   originalTarget: string
 }
 
-/** Assigns ids to notes before they are stored, so that they can link to one another. A retry uses the same ids. */
-export function reserveNoteIds(target: readonly unknown[], notes: readonly { path: string; size: number }[]) {
-  const ids = new Map<string, string>()
-  const keys = notes.map(({ path, size }) => {
-    const key = JSON.stringify([...target, path, size])
-    const id = reservedIds.get(key) ?? randomUuid()
-    reservedIds.set(key, id)
-    ids.set(path, id)
-    return key
-  })
+interface ReservationTarget {
+  workspaceId: string
+  /** The target folder or its name. */
+  folder: string | undefined
+  format: ContentFormat | undefined
+}
+
+/**
+ * Assigns ids to notes before they are stored, so that they can link to one another. Until `releaseIds` is called, a
+ * retry uses the same ids, also after the window was closed.
+ */
+export async function reserveNoteIds(
+  { workspaceId, folder, format }: ReservationTarget,
+  notes: readonly { path: string; size: number; lastModified?: number }[],
+) {
+  const target = [getOfflineScope(), workspaceId, folder, format]
+  const keyOf = ({ path, size, lastModified }: (typeof notes)[number]) =>
+    JSON.stringify([...target, path, size, lastModified])
+  const reserved = await reserveIds(notes.map(keyOf), workspaceId)
+  const ids = new Map(notes.map((note) => [note.path, reserved.ids.get(keyOf(note)) as string]))
   const takenPaths = new Set<string>()
   const stored = new Map<string, { created: CreatedNote; links: readonly ImportedLink[] }>()
   const urlOf = (path: string) => `note:${ids.get(path)}`
@@ -105,9 +117,7 @@ export function reserveNoteIds(target: readonly unknown[], notes: readonly { pat
       }
       return unresolvedLinks
     },
-    releaseIds() {
-      for (const key of keys) reservedIds.delete(key)
-    },
+    releaseIds: reserved.release,
   }
 }
 
@@ -217,7 +227,10 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     if (!answer.success || answer.notes.length < notes.length) throw new Error(t('importRun.notStored'))
     const order = answer.notes[0]?.sortOrder
     if (order !== undefined && first) firstSortOrder ??= order - first.place
-    return notes.map(({ note }, index) => ({ ...note, id: answer.notes[index]?.id ?? '' }))
+    return notes.map(({ note }, index) => {
+      const { id = '', version = 1 } = answer.notes[index] ?? {}
+      return { ...note, id, version }
+    })
   }
 
   return store
@@ -263,7 +276,7 @@ export function createNoteSender<T extends PositionedNote>(
       const [created] = await store([sent])
       if (!created) return
       try {
-        const urls = await upload(sent, created, files)
+        const urls = (await hasFiles(created)) ? new Map() : await upload(sent, created, files)
         if (urls.size > 0) {
           const finalText = await convertText(urls)
           const content = await replaceStoredImages(finalText.content, created)
@@ -339,6 +352,10 @@ export function isRetryableError(error: unknown): boolean {
   const isRequestError = statusOf(error) !== undefined || error instanceof TypeError || isAbort(error)
   return isRequestError && classifyFailure(error) !== 'rejected'
 }
+
+/** Whether an earlier attempt has uploaded the note's files and saved its final text. */
+export const hasFiles = async ({ id, version }: CreatedNote): Promise<boolean> =>
+  version > 1 && (await api.getNote(id)).content.includes('/api/attachments/')
 
 /** Saves the note's final text. Retries after a version conflict, unless the text was edited in the meantime. */
 export async function completeNote(created: CreatedNote, text: NoteText): Promise<void> {

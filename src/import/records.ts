@@ -5,6 +5,8 @@ export interface ImportFileRecord {
   name: string
   title: string
   size: number
+  /** Milliseconds. */
+  lastModified?: number
   selected: boolean
   /** "md", "txt", "html", "pdf", the service of a saved page, or "sorna-package". */
   source: string

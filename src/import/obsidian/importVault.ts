@@ -95,9 +95,9 @@ async function runVaultImport(
   const linkableNotes = scan.entries.filter(
     ({ kind, selected, vaultPath }) => kind === 'note' && (selected || previousPaths.has(vaultPath)),
   )
-  const ids = reserveNoteIds(
-    [getCurrentWorkspace(), root],
-    linkableNotes.map(({ vaultPath, size }) => ({ path: vaultPath, size })),
+  const ids = await reserveNoteIds(
+    { workspaceId: getCurrentWorkspace(), folder: root, format: contentFormat },
+    linkableNotes.map(({ vaultPath, size, lastModified }) => ({ path: vaultPath, size, lastModified })),
   )
   const noteUrls = new Map(linkableNotes.map(({ vaultPath }) => [vaultPath, ids.urlOf(vaultPath)]))
   const index = buildAttachmentIndex(scan.entries, linkableNotes)

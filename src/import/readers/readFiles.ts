@@ -48,8 +48,8 @@ export async function readMarkdownFiles(picked: readonly File[]): Promise<Import
 }
 
 async function createRecord(entry: VaultEntry): Promise<ImportFileRecord> {
-  const { fileName, vaultPath, size } = entry
-  const base = { name: vaultPath, title: removeExtension(fileName), size, selected: true }
+  const { fileName, vaultPath, size, lastModified } = entry
+  const base = { name: vaultPath, title: removeExtension(fileName), size, lastModified, selected: true }
   const read = () => readVaultText(entry)
   if (/\.pdf$/i.test(fileName)) {
     const text = await readPdfText(await openVaultFile(entry), fileName)
@@ -133,7 +133,7 @@ function includeOwnFiles(archived: ReadonlyMap<string, ArchivedNote>): (entry: V
 /** The note of a PDF contains its text and a link to the file, which also has images and scanned pages. */
 async function createArchivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
   if (!/\.pdf$/i.test(entry.fileName)) return createRecord(entry)
-  const { vaultPath: name, fileName, size } = entry
+  const { vaultPath: name, fileName, size, lastModified } = entry
   const url = `/${name.split('/').map(encodeURIComponent).join('/')}`
   const link = `<p><a href="${escapeHtmlAttribute(url)}">${escapeHtmlText(fileName)}</a></p>`
   async function read(): Promise<string> {
@@ -143,7 +143,7 @@ async function createArchivedRecord(entry: VaultEntry): Promise<ImportFileRecord
     })
     return link + text
   }
-  return { name, title: removeExtension(fileName), size, selected: true, source: 'pdf', read }
+  return { name, title: removeExtension(fileName), size, lastModified, selected: true, source: 'pdf', read }
 }
 
 /** Paths of the files that notes refer to. They don't become notes. */

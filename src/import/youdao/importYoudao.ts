@@ -15,6 +15,7 @@ import {
   createNoteSender,
   createNoteStore,
   deleteIncompleteNote,
+  hasFiles,
   type ImportedLink,
   importSummary,
   isRetryableError,
@@ -115,9 +116,12 @@ async function runYoudaoImport(
   const linkableNotes = scan.entries.filter(
     (entry) => isYoudaoNote(entry) && (entry.selected || previousPaths.has(entry.relPath)),
   )
-  const ids = reserveNoteIds(
-    [getCurrentWorkspace(), root],
-    linkableNotes.map((entry) => ({ path: pathOf(entry), size: entry.size })),
+  const ids = await reserveNoteIds(
+    { workspaceId: getCurrentWorkspace(), folder: root, format: 'tiptap-json' },
+    [...linkableNotes, ...files.map(({ entry }) => entry)].map((entry) => {
+      const { size, lastModified } = entry.file
+      return { path: pathOf(entry), size, lastModified }
+    }),
   )
   const noteUrls = new Map(linkableNotes.map((entry) => [pathOf(entry), ids.urlOf(pathOf(entry))]))
   /** All files of the export, since notes may refer to files that aren't selected. */
@@ -163,7 +167,6 @@ async function runYoudaoImport(
   for (const { path, originalTarget } of await ids.completeLinks((path) => expectedPaths.has(path))) {
     missingLines.add(missingFileLines.missing(entriesByVaultPath.get(path)?.relPath ?? path, originalTarget))
   }
-  if (errors.length === 0) ids.releaseIds()
   result.missingReferences.push(...missingLines)
 
   const unreferencedFiles = files.filter(({ entry }) => !referencedFiles.has(entry))
@@ -179,6 +182,8 @@ async function runYoudaoImport(
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
   }
+
+  if (errors.length === 0) ids.releaseIds()
 
   /** Imports a text with the files that it refers to. These don't become notes. */
   async function importTextNote(entry: YoudaoScanEntry, position: number, text: string): Promise<void> {
@@ -222,6 +227,7 @@ async function runYoudaoImport(
       {
         place: position,
         note: {
+          id: ids.takeId(pathOf(entry)),
           title,
           contentText: title,
           contentFormat: 'tiptap-json',
@@ -230,7 +236,7 @@ async function runYoudaoImport(
         },
       },
     ])
-    if (!created) return
+    if (!created || (await hasFiles(created))) return
     try {
       await attachFile(created, entry, file)
     } catch (error) {

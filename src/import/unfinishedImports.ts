@@ -1,0 +1,77 @@
+import { api } from '@/api'
+import { randomUuid } from '@/lib/randomUuid'
+import { openUnsentStore } from '@/offline'
+
+/*
+ * Ids of the notes of unfinished imports. They are also kept on this device: if the window was closed during an import,
+ * a repeated one sends the same ids, and the server skips the notes that it has already stored.
+ */
+
+interface UnfinishedImport {
+  /** Id of its record in the store. The ids of the notes are a file, since there may be thousands. */
+  recordId: string
+  /** Note ids by file: see `reserveIds`. */
+  ids: ReadonlyMap<string, string>
+  forget(): void
+}
+
+const store = openUnsentStore<null>('import-ids')
+const fileName = 'ids'
+/** Milliseconds. An import that is repeated later creates new notes. */
+const maxAge = 7 * 86_400_000
+const importsOfThisWindow = new Set<UnfinishedImport>()
+
+/**
+ * Returns an id for each file. `files`: strings that identify a file and its target. Files of an unfinished import keep
+ * their ids, unless another open window is running that import. Call `release` at the end of the import.
+ */
+export async function reserveIds(files: readonly string[], workspaceId: string) {
+  const unfinished = [...importsOfThisWindow, ...(await listInterrupted())]
+  const earlier = unfinished.filter(({ ids }) => files.some((file) => ids.has(file)))
+  const ids = new Map(earlier.flatMap((one) => [...one.ids]))
+  if (ids.size > 0) await dropTrashed(ids, workspaceId)
+  for (const file of files) if (!ids.has(file)) ids.set(file, randomUuid())
+
+  const recordId = randomUuid()
+  const current: UnfinishedImport = {
+    recordId,
+    ids,
+    forget() {
+      importsOfThisWindow.delete(current)
+      store.delete(recordId)
+    },
+  }
+  importsOfThisWindow.add(current)
+  if (await store.saveFile(recordId, fileName, new Blob([JSON.stringify([...ids])]))) store.save(recordId, null)
+  for (const one of earlier) one.forget()
+  return { ids: ids as ReadonlyMap<string, string>, release: current.forget }
+}
+
+/** Imports of windows that were closed. */
+async function listInterrupted(): Promise<UnfinishedImport[]> {
+  const interrupted: UnfinishedImport[] = []
+  for (const record of store.listOrphaned()) {
+    const forget = () => store.delete(record.id, record)
+    const file = record.savedAt > Date.now() - maxAge ? await readIds(record.id) : null
+    if (file) interrupted.push({ recordId: record.id, ids: new Map(file), forget })
+    else forget()
+  }
+  return interrupted
+}
+
+async function readIds(recordId: string): Promise<[file: string, id: string][] | null> {
+  try {
+    const file = await store.readFile(recordId, fileName)
+    return file && JSON.parse(await file.text())
+  } catch (error) {
+    console.warn('[import] an interrupted import can’t be continued:', error)
+    return null
+  }
+}
+
+/** Notes that the user has deleted in the meantime are imported again, with new ids: links would lead to the trash. */
+async function dropTrashed(ids: Map<string, string>, workspaceId: string): Promise<void> {
+  const trashed = await api.getNotes({ isTrashed: '1', workspaceId }).catch(() => []) // The import reports the failure.
+  const trashedIds = new Set(trashed.map(({ id }) => id))
+  for (const [file, id] of ids) if (trashedIds.has(id)) ids.delete(file)
+}
