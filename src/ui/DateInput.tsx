@@ -55,7 +55,13 @@ export function DateInput({
         target.value = value
         if (isCleared) onChange('')
       }}
-      className={clsx(look === 'field' && 'ui-field', className)}
+      className={clsx(
+        look === 'field' && 'ui-field',
+        // Safari shows the current date in an empty field, in a color between those of the text and the background.
+        !value && 'supports-[-webkit-hyphens:none]:text-quaternary',
+        !value && 'supports-[-webkit-hyphens:none]:[&::-webkit-datetime-edit]:text-faint',
+        className,
+      )}
     />
   )
 }

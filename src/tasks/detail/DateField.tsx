@@ -23,10 +23,8 @@ export function DateField({ type, label, value, disabled, onChange }: DateFieldP
       className={clsx(
         '-mx-1.5 h-7 w-full min-w-0 rounded-input bg-transparent px-1.5 tabular-nums hover:bg-hover focus:bg-input disabled:opacity-50',
         !value && 'text-quaternary',
-        // Safari shows the current date in an empty field, in a color between those of the text and the background. It
-        // ignores the opacity of the background: a transparent black would make the date as dark as a stored one.
-        !value &&
-          'supports-[-webkit-hyphens:none]:not-focus:bg-[rgb(from_var(--color-bg)_r_g_b/0)] supports-[-webkit-hyphens:none]:[&::-webkit-datetime-edit]:text-faint',
+        // For the color of an empty date, Safari ignores the opacity of the background: a transparent black makes it dark.
+        !value && 'supports-[-webkit-hyphens:none]:not-focus:bg-[rgb(from_var(--color-bg)_r_g_b/0)]',
       )}
     />
   )
