@@ -65,9 +65,12 @@ function editorSelectorIn(...modes: EditorRuntimeMode[]): string {
   return `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
 }
 
-/** Scroll anchoring keeps the visible text in place when blocks outside the viewport get their real height. */
+/**
+ * Scroll anchoring keeps the visible text in place when blocks outside the viewport get their real height, except in
+ * Firefox. Pictures are left out, since the text would jump at each of them.
+ */
 const styles = `
-${editorSelectorIn('viewport-optimized', 'lightweight-edit')} :is(.resizable-image-wrapper,.code-block-wrapper,table,iframe,video) {
+${editorSelectorIn('viewport-optimized', 'lightweight-edit')} :is(.code-block-wrapper,table,iframe,video) {
   content-visibility: auto;
   contain-intrinsic-size: auto 240px;
 }

@@ -95,7 +95,6 @@ class ImageNodeView implements NodeView {
     const statusElement = this.showStatus('image-node-deferred', text)
     statusElement.ariaLabel = text
     Object.assign(statusElement.style, this.getPlaceholderSize() ?? { width: `${width}px`, height: `${height}px` })
-    this.dom.style.containIntrinsicSize = `auto ${height}px`
     this.stopObserving = whenNearViewport(this.dom, () => this.mount())
   }
 
@@ -212,8 +211,6 @@ class ImageNodeView implements NodeView {
     this.mount()
     const { dom, props } = this
     dom.classList.add('ProseMirror-selectednode')
-    // `content-visibility` clips the image to its box, but the resize handles are outside of it.
-    dom.style.contentVisibility = 'visible'
     let handles: ResizeHandles | null = null
     const updateHandles = () => {
       handles?.dom.remove()
@@ -226,7 +223,6 @@ class ImageNodeView implements NodeView {
     this.deselect = () => {
       unsubscribe()
       dom.classList.remove('ProseMirror-selectednode')
-      dom.style.contentVisibility = ''
       handles?.dom.remove()
       handles?.destroy()
       this.deselect = () => {}
