@@ -68,6 +68,22 @@ describe('the note editor', () => {
     expect(editableState(liveEditor()).get()).toBe(false)
   })
 
+  it('selects the whole text of a read-only note with Ctrl+A', () => {
+    vi.spyOn(Element.prototype, 'getClientRects').mockReturnValue([{}] as unknown as DOMRectList)
+    const formula = { type: 'mathBlock', attrs: { latex: 'a' } }
+    const { redraw } = mount(doc(formula, p('text'), formula))
+    const selectAll = () => fireEvent.keyDown(document.body, { key: 'a', ctrlKey: true })
+    expect(selectAll()).toBe(true)
+    redraw({ editable: false })
+    expect(selectAll()).toBe(false)
+    const { state } = liveEditor()
+    expect(state.selection.content().content.eq(state.doc.content)).toBe(true)
+    expect(fireEvent.keyDown(screen.getByRole('textbox', { name: /标题|title/i }), { key: 'a', ctrlKey: true })).toBe(
+      true,
+    )
+    vi.restoreAllMocks()
+  })
+
   it('scrolls to the block that a link points to, text or code, and highlights it', async () => {
     const scrolled = vi.fn()
     Element.prototype.scrollIntoView = scrolled

@@ -45,6 +45,7 @@ import { createPositionScroll } from './viewState/scrollToPosition'
 import { useBlockNavigation } from './viewState/useBlockNavigation'
 import { useFormatEvents } from './viewState/useFormatEvents'
 import { usePhoneLayout } from './viewState/usePhoneLayout'
+import { useSelectReadOnlyText } from './viewState/useSelectReadOnlyText'
 import './editor.css'
 import type { RichTextEditorInputs } from './editorInputs'
 import './texts'
@@ -155,6 +156,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   useSearchResultHighlight(editor, note.id, editable, inputs.searchQuery)
   useBlockNavigation(session, note.id)
   useFormatEvents(editor, session, title)
+  useSelectReadOnlyText(editor, editable)
   useTouchTracking()
   useInitialCaret(inputs.startAt, editor !== null && editable, title.input, (typed) => {
     editor?.view.focus()

@@ -1,21 +1,49 @@
-import { type RefObject, useEffect } from 'react'
+import { useEffect } from 'react'
+import { useLatest } from '@/lib/useLatest'
 
-/** Ctrl+A selects this text instead of the whole page. `isMain`: also while the selection is outside of any text. */
-export function useSelectAll(text: RefObject<HTMLElement | null>, isMain = false): void {
+interface Options {
+  /** Also while no other text contains the selection: for the text that a page or dialog is about. */
+  isMain?: boolean
+  /** Selects the text of an editor, which has a selection of its own. */
+  select?(): void
+}
+
+const texts = new Set<() => HTMLElement | null>()
+
+/**
+ * Ctrl+A selects the text that `getText` returns instead of the whole page. Fields and editable texts handle the key
+ * themselves.
+ */
+export function useSelectAll(getText: () => HTMLElement | null, options: Options = {}): void {
+  const latest = useLatest({ getText, ...options })
   useEffect(() => {
+    const getLatestText = () => latest.current.getText()
     const onKeyDown = (event: KeyboardEvent) => {
       const isSelectAll =
         (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'a'
       const isField =
-        event.target instanceof Element && event.target.closest('input, textarea, select, [contenteditable]')
-      const selection = getSelection()
-      if (!isSelectAll || isField || event.defaultPrevented || !text.current || !selection) return
-      const isInside = text.current.contains(selection.anchorNode)
-      if (!isInside && !(isMain && !document.querySelector('[role=dialog]'))) return
+        event.target instanceof Element && event.target.closest('input, textarea, select, [contenteditable="true"]')
+      const text = getLatestText()
+      if (!isSelectAll || isField || event.defaultPrevented || !text || !isInFront(text)) return
+      const { isMain, select } = latest.current
+      if (!containsSelection(text) && !(isMain && ![...texts].some((getOther) => containsSelection(getOther())))) return
       event.preventDefault()
-      selection.selectAllChildren(text.current)
+      if (select) select()
+      else getSelection()?.selectAllChildren(text)
     }
+    texts.add(getLatestText)
     document.addEventListener('keydown', onKeyDown)
-    return () => document.removeEventListener('keydown', onKeyDown)
-  }, [text, isMain])
+    return () => {
+      texts.delete(getLatestText)
+      document.removeEventListener('keydown', onKeyDown)
+    }
+  }, [])
+}
+
+const containsSelection = (text: HTMLElement | null) => !!text?.contains(getSelection()?.anchorNode ?? null)
+
+/** false if the text is hidden, or behind a dialog. */
+function isInFront(text: HTMLElement): boolean {
+  const dialog = [...document.querySelectorAll('[role=dialog]')].at(-1)
+  return text.getClientRects().length > 0 && (!dialog || dialog.contains(text))
 }

@@ -180,6 +180,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
           <div data-large-markdown-preview className="h-full">
             <LazyPreview
               markdown={snapshot}
+              isMain
               containerRef={setPreview}
               onTaskCheckboxChange={editable ? toggleTask : undefined}
             />

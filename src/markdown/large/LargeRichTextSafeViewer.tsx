@@ -8,6 +8,7 @@ import { getNoteRuntimeDecision, getOriginalContentFormat } from '@/notes/largeN
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
+import { useSelectAll } from '@/ui/useSelectAll'
 import { LargeNoteBanner } from './LargeNoteBanner'
 import { runtimeReasonLabel } from './reasonLabels'
 import './texts'
@@ -26,6 +27,14 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
   const decision = getNoteRuntimeDecision(note)
   const profile = decision?.profile
   const plainText = note.contentText || t('markdown.largeDocument.noPlainText')
+
+  useSelectAll(() => textArea.current, {
+    isMain: true,
+    select() {
+      textArea.current?.focus({ preventScroll: true })
+      textArea.current?.select()
+    },
+  })
 
   useImperativeHandle(
     ref,

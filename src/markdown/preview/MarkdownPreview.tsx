@@ -44,6 +44,8 @@ interface MarkdownPreviewProps {
   /** Uses the full width instead of a centered column. */
   compact?: boolean
   containerRef?: Ref<HTMLDivElement>
+  /** Ctrl+A selects this text unless another one contains the selection. */
+  isMain?: boolean
   /** The element that scrolls the text. By default, the preview itself. */
   scroller?: RefObject<HTMLElement | null>
   /** `index` is the number of the task as counted by `findMarkdownTasks`. Without this, tasks can't be checked. */
@@ -69,6 +71,7 @@ export function MarkdownPreview({
   markdown,
   className,
   compact = false,
+  isMain = false,
   containerRef,
   scroller,
   onTaskCheckboxChange,
@@ -78,7 +81,7 @@ export function MarkdownPreview({
   const { t } = useTranslation()
   const source = markdown ?? ''
   const container = useRef<HTMLDivElement | null>(null)
-  useSelectAll(container)
+  useSelectAll(() => container.current, { isMain })
   const setContainer = useCallback(
     (element: HTMLDivElement | null) => {
       container.current = element

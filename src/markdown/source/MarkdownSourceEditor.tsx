@@ -261,6 +261,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
               <LazyPreview
                 markdown={previewText}
                 compact={isSplit}
+                isMain={!isSplit}
                 containerRef={setPreview}
                 scroller={isSplit ? undefined : scroller}
                 onTaskCheckboxChange={editable ? toggleTask : undefined}

@@ -1,3 +1,4 @@
+import { selectAll } from '@codemirror/commands'
 import type { Extension } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { useTheme } from 'next-themes'
@@ -22,6 +23,7 @@ import { toast } from '@/shell/feedback'
 import { rememberSelectedText } from '@/shell/selectedText'
 import { taskCaptureAttributes } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
+import { useSelectAll } from '@/ui/useSelectAll'
 import { insertLinkTemplate } from '../commands/insertion'
 import type { SourceEditorInputs } from '../editorInputs'
 import { createLocalTextSource, createMarkdownView, setDarkTheme, setEditable } from './createView'
@@ -131,6 +133,14 @@ export function useNoteView(inputs: SourceEditorInputs, options: NoteViewOptions
   useEffect(() => {
     if (noteView) setEditable(noteView.view, editable)
   }, [noteView, editable])
+
+  useSelectAll(() => (noteView && !editable ? noteView.view.dom : null), {
+    isMain: true,
+    select() {
+      noteView?.view.focus()
+      if (noteView) selectAll(noteView.view)
+    },
+  })
 
   useEffect(() => {
     if (noteView) setDarkTheme(noteView.view, isDark)

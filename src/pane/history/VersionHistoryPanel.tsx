@@ -313,7 +313,7 @@ function Preview({ version, markdown, ...restoreProps }: RestoreProps & Selected
         {markdown === undefined ? (
           <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />
         ) : markdown.trim() ? (
-          <MarkdownPreview markdown={markdown} compact className="pb-4" />
+          <MarkdownPreview markdown={markdown} compact isMain className="pb-4" />
         ) : (
           <p className="px-6 py-4 text-tertiary">{t('versions.emptyContent')}</p>
         )}

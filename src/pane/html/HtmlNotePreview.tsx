@@ -7,6 +7,7 @@ import { NoteTagBar } from '@/editor/NoteTagBar'
 import type { EditorHandle, NoteEditorInputs } from '@/editor/saveContract'
 import { decodeUri } from '@/lib/decodeUri'
 import { isInCurrentSpace } from '@/notes/notebookPaths'
+import { useSelectAll } from '@/ui/useSelectAll'
 import clipStyles from './clip.css?inline'
 import {
   isFullHtmlDocument,
@@ -51,6 +52,14 @@ function FullPage({ note, onHeadingsChange, onEditorReady }: HtmlPreviewInputs) 
   }, [html, onHeadingsChange])
 
   const body = () => frame.current?.contentDocument?.body
+  useSelectAll(() => frame.current, {
+    isMain: true,
+    select() {
+      const page = body()
+      frame.current?.contentWindow?.focus()
+      if (page) page.ownerDocument.getSelection()?.selectAllChildren(page)
+    },
+  })
   useEffect(() => {
     onEditorReady?.((index) => {
       buildHtmlOutline(frame.current?.contentDocument?.body)
@@ -77,6 +86,11 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
     () => rewriteHtmlImageSources(sanitizeHtmlNoteFragment(note.content), resolveAttachmentUrl, false),
     [note.content],
   )
+
+  useSelectAll(() => host.current, {
+    isMain: true,
+    select: () => content.current && getSelection()?.selectAllChildren(content.current),
+  })
 
   // The shadow root keeps the clip's styles from affecting the application.
   useLayoutEffect(() => {

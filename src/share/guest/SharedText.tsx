@@ -79,7 +79,7 @@ interface TextProps {
 
 function SharedMarkdown({ content, onRendered, ...rest }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
-  useSelectAll(element, true)
+  useSelectAll(() => element.current, { isMain: true })
   const { text, isComplete } = useSharedMarkdown(content)
   return (
     <>
@@ -94,7 +94,7 @@ function SharedMarkdown({ content, onRendered, ...rest }: TextProps) {
 /** Rich text. Its HTML is set outside of React, since rendering again would remove the formulas. */
 function SharedHtml({ content, onRendered, ...others }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
-  useSelectAll(element, true)
+  useSelectAll(() => element.current, { isMain: true })
   /** `rest`: HTML that is added after the first paint. */
   const [rendered, setRendered] = useState<{ content: string; rest: string } | null>(null)
   const titles = use(LinkTitles)
