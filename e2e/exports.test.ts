@@ -91,6 +91,48 @@ it('exports rotated images without overlap, rendered diagrams and wrapped code',
   await alone.close()
 })
 
+it('draws the box of a finished task and each line of code in images', async () => {
+  const text = (text: string) => [{ type: 'text', text }]
+  const task = (checked: boolean) => ({
+    type: 'taskItem',
+    attrs: { checked },
+    content: [{ type: 'paragraph', content: text('Water') }],
+  })
+  await write(
+    'Watering',
+    { type: 'taskList', content: [task(true), task(false)] },
+    { type: 'codeBlock', content: text('xx\nxx\n\txx') },
+  )
+  const page = await world.open()
+  await choose(page, 'Watering', 'Export as PNG')
+  const dialog = page.getByRole('dialog', { name: 'Export note as image' })
+  const picture = await saved(page, () => dialog.getByRole('button', { name: 'Export', exact: true }).click())
+  const url = `data:image/png;base64,${picture.bytes.toString('base64')}`
+  const look = await page.evaluate(async (url) => {
+    const picture = new Image()
+    picture.src = url
+    await picture.decode()
+    const { width, height } = picture
+    const context = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')
+    context?.drawImage(picture, 0, 0)
+    const margin = 64
+    /** The number of separate groups of rows that contain such a pixel. Rows in the code block end with a dark one. */
+    function countGroups(matches: (red: number, blue: number, isInCode: boolean) => boolean): number {
+      const rows = Array.from({ length: height }, (_, y) => {
+        const pixels = context?.getImageData(margin, y, width - 2 * margin, 1).data ?? []
+        const isInCode = (pixels.at(-4) ?? 0) < 50
+        return pixels.some((red, index) => index % 4 === 0 && matches(red, pixels[index + 2] ?? 0, isInCode))
+      })
+      return rows.filter((isMatch, y) => isMatch && !rows[y - 1]).length
+    }
+    return {
+      finishedTasks: countGroups((red, blue) => blue - red > 150),
+      linesOfCode: countGroups((red, _, isInCode) => isInCode && red > 120),
+    }
+  }, url)
+  expect(look).toEqual({ finishedTasks: 1, linesOfCode: 3 })
+})
+
 it('saves a diagram from dark mode with colours that are readable on white', async () => {
   const code = {
     type: 'codeBlock',
