@@ -54,6 +54,24 @@ it('converts Markdown, HTML and plain text, without scripts', () => {
   expect(unwrapWholeDocumentFence('```python\na\n```')).toBe('```python\na\n```')
 })
 
+const post = (text: string) => `<article><h4><a href="/user">User</a></h4><p>${text}</p></article>`
+const teaser = '<article><a href="/b"><h3>Elsewhere</h3></a><p>More</p></article>'
+const story = `<article><h1>Title</h1><p>${'Story '.repeat(50)}</p></article>`
+
+it.each([
+  ['the posts of a thread', `<nav>Menu</nav><div>${post('One')}${post('Two')}</div>${teaser}`, 'One Two'],
+  ['posts with an element around each', `<div>${post('One')}</div>`.repeat(2), 'One One'],
+  ['an answer of another kind', `<main><article>One</article><article>Two</article></main>`, 'One Two'],
+  ['a list of teasers', `<main>${teaser}${teaser}</main>`, 'Elsewhere Elsewhere'],
+  ['an article without teasers beside it', `<main>${story}${teaser}${teaser}</main>`, 'Title Story'],
+  ['an article without teasers below it', `<main>${story}<section>${teaser}</section></main>`, 'Title Story'],
+  ['an article without comments', `<main>${story}<ol><li>${post('One')}</li></ol></main>`, 'Title Story'],
+])('imports from a saved page %s', (_, page, expected) => {
+  const { contentText } = convertRecord({ source: 'html', name: 'a' }, `<body>${page}</body>`, 'tiptap-json')
+  const words = contentText.match(/Menu|One|Two|Elsewhere|Title|Story/g) ?? []
+  expect(words.join(' ').replace(/(?:Story ?)+/, 'Story')).toBe(expected)
+})
+
 it('reads titles and sources of saved pages, and folder paths of archives', () => {
   expect(titleFromHtml('<title> </title><h1>A &amp; <b>B</b></h1>', 'x')).toBe('A & B')
   expect(titleFromHtml('<h1>Stars: 10<sup>11</sup></h1>', 'x')).toBe('Stars: 10¹¹')

@@ -11,7 +11,8 @@ const sourceKeywords: readonly (readonly [source: string, words: readonly string
   ['oneplus', ['oneplus', '一加', 'h2os', 'oxygenos']],
 ]
 
-const contentSelectors = ['#js_content', '.rich_media_content', 'article', 'main', '[role=main]']
+const articleSelectors = ['#js_content', '.rich_media_content']
+const mainSelectors = ['main', '[role=main]']
 
 const removedSelector =
   'script,style,noscript,iframe,frame,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
@@ -34,7 +35,9 @@ export function titleFromHtml(page: string, fallback: string): string {
 /** Returns the note's content without the page around it or small forms. Parsed inertly, so scripts don't run. */
 export function savedPageContent(page: string): string {
   const body = parseInertHtml(page)
-  const content = contentSelectors.map((selector) => body.querySelector<HTMLElement>(selector)).find(Boolean)
+  const findFirst = (selectors: readonly string[]) =>
+    selectors.map((selector) => body.querySelector<HTMLElement>(selector)).find(Boolean)
+  const content = findFirst(articleSelectors) ?? findArticles(body) ?? findFirst(mainSelectors)
   const container = content && (content.textContent?.trim() || content.querySelector(visibleContent)) ? content : body
   for (const element of container.querySelectorAll(removedSelector)) element.remove()
   for (const form of container.querySelectorAll('form'))
@@ -51,4 +54,51 @@ export function savedPageContent(page: string): string {
       block.replaceWith(copyAsTag(block, 'p'))
   }
   return container.innerHTML.trim()
+}
+
+/** The first article, or the element that contains it and similar ones beside it, such as the posts of a thread. */
+function findArticles(body: HTMLElement): HTMLElement | null {
+  const first = body.querySelector('article')
+  if (!first) return null
+  let item: HTMLElement = first
+  // Each article may have an element around it.
+  while (item !== body && item.parentElement && othersWithArticles(item).length === 0) item = item.parentElement
+  const articles = othersWithArticles(item).map((other) => articleOf(other, item))
+  return articles.some((article) => article && !isTeaser(article, first)) ? item.parentElement : first
+}
+
+const othersWithArticles = (item: Element) =>
+  [...(item.parentElement?.children ?? [])].filter(
+    (other) => other !== item && (other.matches('article') || other.querySelector('article')),
+  )
+
+/** The article that `other` contains in the same way as `item` does. null: it has none, or several. */
+function articleOf(other: Element, item: Element): Element | null {
+  if (other.tagName !== item.tagName) return null
+  if (other.matches('article')) return other
+  const [article, ...rest] = other.querySelectorAll('article')
+  const isSimilar = other.classList[0] === item.classList[0] && rest.every((inner) => article?.contains(inner))
+  return isSimilar && article ? article : null
+}
+
+/** Whether the article only leads to another page. In lists of them, the first is one, too, and all belong together. */
+function isTeaser(article: Element, first: Element): boolean {
+  if (!article.textContent.trim()) return true
+  const linkedHeading = linkedHeadingOf(article)
+  return (
+    (linkedHeading !== undefined && linkedHeading !== linkedHeadingOf(first)) ||
+    (consistsOfLinks(article) && !consistsOfLinks(first))
+  )
+}
+
+/** The kind of the first heading, if it is a link. */
+function linkedHeadingOf(article: Element): string | undefined {
+  const heading = article.querySelector('h1,h2,h3,h4,h5,h6')
+  return heading && (heading.closest('a') || consistsOfLinks(heading)) ? heading.tagName : undefined
+}
+
+function consistsOfLinks(element: Element): boolean {
+  const length = (text: string) => text.replace(/\s+/g, '').length
+  const links = [...element.querySelectorAll('a')].reduce((sum, link) => sum + length(link.textContent), 0)
+  return links * 3 > length(element.textContent) * 2
 }
