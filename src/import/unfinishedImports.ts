@@ -8,9 +8,7 @@ import { openUnsentStore } from '@/offline'
  */
 
 interface UnfinishedImport {
-  /** Id of its record in the store. The ids of the notes are a file, since there may be thousands. */
-  recordId: string
-  /** Note ids by file: see `reserveIds`. */
+  /** Note ids by file, see `reserveIds`. */
   ids: ReadonlyMap<string, string>
   forget(): void
 }
@@ -34,7 +32,6 @@ export async function reserveIds(files: readonly string[], workspaceId: string) 
 
   const recordId = randomUuid()
   const current: UnfinishedImport = {
-    recordId,
     ids,
     forget() {
       importsOfThisWindow.delete(current)
@@ -42,6 +39,7 @@ export async function reserveIds(files: readonly string[], workspaceId: string) 
     },
   }
   importsOfThisWindow.add(current)
+  // A file, since there may be thousands of ids.
   if (await store.saveFile(recordId, fileName, new Blob([JSON.stringify([...ids])]))) store.save(recordId, null)
   for (const one of earlier) one.forget()
   return { ids: ids as ReadonlyMap<string, string>, release: current.forget }
@@ -53,7 +51,7 @@ async function listInterrupted(): Promise<UnfinishedImport[]> {
   for (const record of store.listOrphaned()) {
     const forget = () => store.delete(record.id, record)
     const file = record.savedAt > Date.now() - maxAge ? await readIds(record.id) : null
-    if (file) interrupted.push({ recordId: record.id, ids: new Map(file), forget })
+    if (file) interrupted.push({ ids: new Map(file), forget })
     else forget()
   }
   return interrupted
