@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { ListedRights, ListingAnswer, NoteRow } from '@/api/listingRecords'
+import type { FolderRow, ListedRights, ListingAnswer, NoteRow } from '@/api/listingRecords'
 import { closeAllPages, openPage, signIn, TestServer } from '../testBench'
 
 const rights = { folder: {}, note: {}, told: {} } as ListedRights
@@ -69,6 +69,27 @@ it('loads the complete listing once, then only changes, and updates the local st
   expect(marks).toEqual(['', '5', '5', '5', '9'])
   expect(await next.getNote('gone')).toBeUndefined()
   expect(await next.getNote('kept')).toMatchObject({ title: 'Title 2', __detailCached: false })
+})
+
+it('finds the titles of notes for links, except in locked folders', async () => {
+  const page = await openPage()
+  const folder = (id: string, parentId: string | null, isProtected: 0 | 1): FolderRow => [
+    ...([id, id, '', null, parentId, 0, 0, isProtected] as const),
+    ...(['2026-01-01 00:00:00', '2026-01-01 00:00:00', 0, 0] as const),
+  ]
+  const secret = [...row('secret').slice(0, 4), 'notebook:inner', 0, ...row('secret').slice(6)] as NoteRow
+  const whole = answer(5, [row('open'), secret], { isWhole: true })
+  const [part] = whole.parts
+  answers = [
+    { ...whole, parts: [{ ...part, folders: [folder('safe', null, 1), folder('inner', 'safe', 0)] }] },
+    answer(5, []),
+  ]
+  await page.api.getNotes()
+  const { findListedTitle } = await import('./spaceListing')
+  const { setFolderUnlockToken } = await import('@/api/folderUnlock')
+  expect(['open', 'secret'].map(findListedTitle)).toEqual(['Title 1', undefined])
+  setFolderUnlockToken('notebook:safe', `.${btoa(JSON.stringify({ userId: 'u1' }))}.`)
+  expect(findListedTitle('secret')).toBe('Title 1')
 })
 
 it('deletes local copies of notes that the user may no longer read', async () => {
