@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { folderLockBroadcastKey } from '@/api/folderUnlock'
 import type { Note } from '@/api/records'
 import type { DiaryPost, DiaryTimeline } from '@/api/routes/diary'
 import type { JournalArchiveMonth } from '@/api/routes/journals'
@@ -222,4 +223,31 @@ it('shows the lines of a moment, and puts what is typed into a new journal', asy
   await page.getByRole('button', { name: "Create this day's journal" }).click()
   await page.keyboard.type('Rain all day')
   await editor(page).getByText('Rain all day').waitFor()
+})
+
+it('hides the journal while its folder is locked, and shows it once the password was entered', async () => {
+  const day = dateKeyFromToday(-1)
+  const request = (path: string, method: string, body: object) => world.request<Note>(path, { method, body })
+  const { id } = await request('/journals/today', 'POST', { localDate: day })
+  const text = 'Dear diary'
+  const { notebookId } = await request(`/notes/${id}`, 'PUT', { content: text, contentText: text, version: 1 })
+  const password = `/knowledge-tree/nodes/notebook:${notebookId}/password`
+  await request(password, 'PUT', { newPassword: 'tulip' })
+
+  const page = await openRecords()
+  await page.getByRole('button', { name: 'Yesterday', exact: true }).click()
+  const [journal, unlock] = [page.getByText(text), page.getByRole('button', { name: 'Unlock', exact: true })]
+  await unlock.click()
+  expect(await journal.count()).toBe(0)
+  await page.getByRole('textbox', { name: 'Password' }).fill('tulip')
+  await page.keyboard.press('Enter')
+  await journal.waitFor()
+
+  // Another tab locks all folders.
+  const beside = await world.openBeside(page)
+  await beside.evaluate((key) => localStorage.setItem(key, 'now'), folderLockBroadcastKey)
+  await unlock.waitFor()
+  expect(await journal.count()).toBe(0)
+  await world.request(password, { method: 'DELETE', body: { currentPassword: 'tulip' } })
+  await journal.waitFor()
 })

@@ -85,3 +85,27 @@ it('asks for the password when a link leads into a locked folder', async () => {
   await page.keyboard.press('Enter')
   await expect.poll(() => editor(page).innerText()).toContain('Dear Mia')
 })
+
+it('keeps a note open when the password of its folder is removed', async () => {
+  const { id: notebookId } = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Desk' } })
+  const fields = { title: 'Draft', notebookId, content: 'Dear Ben', contentFormat: 'markdown' }
+  await world.request<Note>('/notes', { method: 'POST', body: fields })
+  const password = `/knowledge-tree/nodes/notebook:${notebookId}/password`
+  await world.request(password, { method: 'PUT', body: { newPassword: 'tulip' } })
+
+  const page = await world.open()
+  const desk = page.getByRole('treeitem', { name: 'Desk' })
+  await desk.click()
+  await page.getByRole('textbox', { name: 'Password' }).fill('tulip')
+  await page.keyboard.press('Enter')
+  await page.getByRole('treeitem', { name: 'Draft' }).click()
+  await editor(page).getByText('Dear Ben').waitFor()
+  await desk.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: /password/i }).click()
+  await page.getByRole('textbox', { name: 'Current password' }).fill('tulip')
+  const remove = page.getByRole('button', { name: 'Remove password' })
+  await remove.click()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await remove.waitFor({ state: 'detached' })
+  expect(await editor(page).innerText()).toContain('Dear Ben')
+})
