@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
-import type { ComponentProps, KeyboardEvent, ReactNode, RefObject } from 'react'
+import { type ComponentProps, type KeyboardEvent, type ReactNode, type RefObject, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ErrorBoundary } from '../ErrorBoundary'
 import { IconButton } from '../IconButton'
@@ -9,6 +9,8 @@ import { InsideDialog } from '../insideDialog'
 import { useLayer } from '../layers'
 import { useReturnFocus } from '../returnFocus'
 
+/** Milliseconds within which a second click belongs to the one that opened the dialog. */
+const doubleClickTime = 400
 const widths = { sm: 'md:max-w-sm', md: 'md:max-w-lg', lg: 'md:max-w-3xl', xl: 'md:max-w-5xl' }
 
 export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
@@ -53,6 +55,7 @@ export function Dialog({
   const returnFocus = useReturnFocus(open)
   const handleOpenChange = (next: boolean) => (next || dismissible) && onOpenChange(next)
   useLayer(open, () => handleOpenChange(false))
+  const openedAt = useRef(0)
   const fillsPhone = size === 'lg' || size === 'xl'
   return (
     <Radix.Root open={open} onOpenChange={handleOpenChange}>
@@ -64,6 +67,7 @@ export function Dialog({
             {...(description ? {} : { 'aria-describedby': undefined })}
             aria-modal="true"
             onOpenAutoFocus={(event) => {
+              openedAt.current = performance.now()
               if (!initialFocus?.current) return
               event.preventDefault()
               initialFocus.current.focus()
@@ -71,7 +75,8 @@ export function Dialog({
             onCloseAutoFocus={returnFocus}
             onInteractOutside={(event) => {
               // Clicks on toasts don't close the dialog.
-              if (event.target instanceof Element && event.target.closest('[data-toasts]')) event.preventDefault()
+              const isOnToast = event.target instanceof Element && event.target.closest('[data-toasts]')
+              if (isOnToast || performance.now() - openedAt.current < doubleClickTime) event.preventDefault()
             }}
             className={clsx(
               'ui-panel relative flex w-full animate-rise-in flex-col overflow-hidden data-[state=closed]:animate-sink-out',
