@@ -155,6 +155,7 @@ it('continues to undo and redo in the note when an undo has opened an empty form
 
 it.each([
   ['by the redo key', () => userEvent.keyboard('{Control>}y{/Control}')],
+  ['by the save key', () => userEvent.keyboard('{Control>}s{/Control}')],
   ['by Escape', () => userEvent.keyboard('{Escape}')],
   ['by a click elsewhere', () => act(() => (document.activeElement as HTMLElement).blur())],
 ])('redoes the text after an undone formula if its empty box is closed %s', async (_, close) => {

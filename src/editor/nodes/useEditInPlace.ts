@@ -137,17 +137,13 @@ export function useEditInPlace<T extends Draft>(
   /** Saving removes the box, whose blur event calls this again: the second call does nothing. */
   const commit = () => {
     if (draft === null || !openBox.current) return
+    // Deleting the empty node whose box an undo has opened would clear the redo steps.
+    const keepsNode = draft === openBox.current.base && redoDepth(view.editor.state) > 0
     closeBox()
-    if (!isEditorWritable(view.editor)) return
+    if (keepsNode || !isEditorWritable(view.editor)) return
     const attributes = toAttributes(draft)
     if (!attributes) view.deleteNode()
     else if (differsFromNode(attributes)) view.updateAttributes(attributes)
-  }
-
-  /** Leaving the empty box that an undo has opened keeps the node: deleting it would clear the redo steps. */
-  const leaveBox = () => {
-    if (draft === openBox.current?.base && redoDepth(view.editor.state) > 0) closeBox()
-    else commit()
   }
 
   return {
@@ -189,7 +185,7 @@ export function useEditInPlace<T extends Draft>(
           commit()
         },
         onBlur: (event: { relatedTarget: EventTarget | null }) => {
-          if (!(event.relatedTarget instanceof Node) || !box.current?.contains(event.relatedTarget)) leaveBox()
+          if (!(event.relatedTarget instanceof Node) || !box.current?.contains(event.relatedTarget)) commit()
         },
       }
     },
