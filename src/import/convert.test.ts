@@ -63,13 +63,18 @@ it.each([
   ['posts with an element around each', `<div>${post('One')}</div>`.repeat(2), 'One One'],
   ['an answer of another kind', `<main><article>One</article><article>Two</article></main>`, 'One Two'],
   ['a list of teasers', `<main>${teaser}${teaser}</main>`, 'Elsewhere Elsewhere'],
+  [
+    'answers under the names of their authors',
+    `<main>${story}${post(`One ${'word '.repeat(60)}`)}</main>`,
+    'Title Story One',
+  ],
   ['an article without teasers beside it', `<main>${story}${teaser}${teaser}</main>`, 'Title Story'],
   ['an article without teasers below it', `<main>${story}<section>${teaser}</section></main>`, 'Title Story'],
   ['an article without comments', `<main>${story}<ol><li>${post('One')}</li></ol></main>`, 'Title Story'],
 ])('imports from a saved page %s', (_, page, expected) => {
   const { contentText } = convertRecord({ source: 'html', name: 'a' }, `<body>${page}</body>`, 'tiptap-json')
   const words = contentText.match(/Menu|One|Two|Elsewhere|Title|Story/g) ?? []
-  expect(words.join(' ').replace(/(?:Story ?)+/, 'Story')).toBe(expected)
+  expect(words.join(' ').replace(/Story(?: Story)+/, 'Story')).toBe(expected)
 })
 
 it('reads titles and sources of saved pages, and folder paths of archives', () => {

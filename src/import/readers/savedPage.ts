@@ -14,6 +14,9 @@ const sourceKeywords: readonly (readonly [source: string, words: readonly string
 const articleSelectors = ['#js_content', '.rich_media_content']
 const mainSelectors = ['main', '[role=main]']
 
+/** In characters, with the heading. */
+const maxSummaryLength = 250
+
 const removedSelector =
   'script,style,noscript,iframe,frame,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
 
@@ -77,16 +80,17 @@ function articleOf(other: Element, item: Element): Element | null {
   if (other.tagName !== item.tagName) return null
   if (other.matches('article')) return other
   const [article, ...rest] = other.querySelectorAll('article')
-  const isSimilar = other.classList[0] === item.classList[0] && rest.every((inner) => article?.contains(inner))
-  return isSimilar && article ? article : null
+  return article && rest.every((inner) => article.contains(inner)) ? article : null
 }
 
 /** Whether the article only leads to another page. In lists of them, the first is one, too, and all belong together. */
 function isTeaser(article: Element, first: Element): boolean {
   if (!article.textContent.trim()) return true
   const linkedHeading = linkedHeadingOf(article)
+  // The heading of an answer in a thread may be a link, too: to its author.
+  const isSummary = article.textContent.trim().length < maxSummaryLength
   return (
-    (linkedHeading !== undefined && linkedHeading !== linkedHeadingOf(first)) ||
+    (isSummary && linkedHeading !== undefined && linkedHeading !== linkedHeadingOf(first)) ||
     (consistsOfLinks(article) && !consistsOfLinks(first))
   )
 }
