@@ -107,6 +107,7 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   const lastFailure = async () =>
     (await admin.ask<AttachmentStorageStatus>('/attachments/_storage/status')).body.failure
   expect(await lastFailure()).toMatch('not responding')
+  expect(await mover().check(50, ({ en }) => en)).toMatchObject({ ok: false, errors: [{}, { path: 'files' }] })
   isDown = false
   await mover().runRound()
   expect(objects.size).toBe(2)

@@ -192,7 +192,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   const timer = setInterval(runRound, roundInterval)
   timer.unref()
 
-  /** Checks a random sample of `limit` files, since a bucket may have hundreds of thousands. */
+  /** Checks the connection, and a random sample of `limit` files, since a bucket may have hundreds of thousands. */
   async function check(limit: number, localize: Localize): Promise<RemoteStorageCheck> {
     const rows = db.prepare('SELECT fileId, storageId FROM file_places ORDER BY random() LIMIT ?').all(limit) as {
       fileId: string
@@ -210,8 +210,10 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     }
     const total = db.prepare('SELECT COUNT(*) FROM file_places').pluck().get() as number
     const exists = rows.length - missing.length - errors.length
+    const { enabled, bucket } = config()
+    if (enabled) await test().catch((error) => errors.push({ path: bucket, error: localize(errorTextOf(error)) }))
     return {
-      ok: missing.length + errors.length === 0 && !lastFailure,
+      ok: missing.length + errors.length === 0,
       checked: rows.length,
       total,
       exists,
