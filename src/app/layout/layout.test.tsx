@@ -260,4 +260,7 @@ it('reports a new folder password only if another window set it and an open note
     expect(result.current.state.activeNote).toBeNull()
     expect(report.mock.calls.map(([text]) => text)).toEqual(messages)
   }
+  const dismiss = vi.spyOn(toast, 'dismiss')
+  act(() => result.current.actions.setNotebooks([safe, inner]))
+  expect(dismiss).toHaveBeenCalledWith(report.mock.results[0]?.value)
 })

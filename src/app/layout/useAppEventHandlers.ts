@@ -113,6 +113,8 @@ function useCloseInaccessibleNotebooks(actions: AppActions, getState: () => AppS
     [actions],
   )
 
+  /** The message about the closed note, until its folder is unlocked. */
+  const notice = useRef<{ id: number; notebookId: string } | null>(null)
   const wasAutoLocked = useRef(false)
   useEffect(
     () =>
@@ -128,10 +130,15 @@ function useCloseInaccessibleNotebooks(actions: AppActions, getState: () => AppS
     if (activeNote && lockedIds.has(activeNote.notebookId)) {
       closeNote({ app: actions, getState })
       const { id, name = '' } = findLockedFolder([...notebooks, ...sharedNotebooks], activeNote.notebookId) ?? {}
-      if (wasAutoLocked.current) toast.info(t('noteList.folderLockedItself', { name }), untilClosed)
-      else if (closedFolderId.current === `notebook:${id}`) {
-        toast.info(t('noteList.folderHasPassword', { name }), untilClosed)
+      const wasClosedElsewhere = closedFolderId.current === `notebook:${id}`
+      if (wasAutoLocked.current || wasClosedElsewhere) {
+        const text = wasAutoLocked.current ? 'noteList.folderLockedItself' : 'noteList.folderHasPassword'
+        notice.current = { id: toast.info(t(text, { name }), untilClosed), notebookId: activeNote.notebookId }
       }
+    }
+    if (notice.current && !lockedIds.has(notice.current.notebookId)) {
+      toast.dismiss(notice.current.id)
+      notice.current = null
     }
     wasAutoLocked.current = false
     closedFolderId.current = null
