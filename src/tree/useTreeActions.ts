@@ -5,6 +5,7 @@ import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolde
 import type { Notebook } from '@/api/records'
 import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { getCurrentWorkspace } from '@/api/session'
+import { pickDocxFile } from '@/files/word/docxFile'
 import { type TextKey, t } from '@/i18n'
 import { codeOf } from '@/lib/errors'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
@@ -16,6 +17,7 @@ import { renameNote } from '@/notes/commands/renameNote'
 import { captureTyping, keepTypingForRetry, registerNewNote, shouldOpenNewNote } from '@/notes/newNoteTyping'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
+import { pickFiles } from '@/platform/pickFile'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
@@ -154,17 +156,19 @@ export function useTreeActions(variant: TreeVariant) {
           setPasswordRequest({ node: parent, mode: 'unlock' })
           return
         }
+        // Browsers only open the file dialog directly after a click: nothing may be loaded before.
+        const files = typeof source === 'string' ? await pickDocuments(source) : source
         const imports = await loadCode(() => import('./imports/importIntoTree'))
         if (!imports) return
         const context = { parent, nodes: treeStore.get().nodes }
         const noteId =
           source === 'markdown'
-            ? await imports.importMarkdownFilesIntoKnowledgeTree(context)
+            ? await imports.importMarkdownFilesIntoKnowledgeTree(context, files)
             : source === 'word'
-              ? await imports.importDocxIntoKnowledgeTree(context)
+              ? await imports.importDocxIntoKnowledgeTree(context, files)
               : source === 'article'
                 ? await imports.importWechatArticleIntoKnowledgeTree(context)
-                : await imports.importDroppedTreeFiles(context, source)
+                : await imports.importDroppedTreeFiles(context, files)
         if (!noteId) return
         if (parent) setExpanded([parent], true)
         await reloadAfterChange(typeof source === 'string' ? 'node-imported' : 'knowledge-tree-files-dropped')
@@ -420,6 +424,13 @@ async function createFolder(
 
 const withoutPassword = <T extends Notebook>(folder: T, nodeId: string): T =>
   `notebook:${folder.id}` === nodeId ? { ...folder, isPasswordProtected: 0 } : folder
+
+/** Returns [] if the user cancels, and for articles, which aren't files. */
+async function pickDocuments(kind: TreeImportKind): Promise<readonly File[]> {
+  if (kind === 'markdown') return pickFiles('.md,.markdown,text/markdown,text/x-markdown')
+  const file = kind === 'word' ? await pickDocxFile() : null
+  return file ? [file] : []
+}
 
 const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)].includes(title.trim())
 

@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
+import { isDocxName } from '@/files/word/docxFile'
 import { t } from '@/i18n'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import { convertNote, readFrontMatter } from '@/import/convert'
@@ -7,7 +7,6 @@ import { listMissingFiles, reportMissingFiles } from '@/import/missingFiles'
 import { decodeText } from '@/lib/decodeText'
 import { messageOf } from '@/lib/errors'
 import { spaceNotebookId } from '@/notes/notebookPaths'
-import { pickFiles } from '@/platform/pickFile'
 import { showPromptDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '../knowledgeTreeApi'
 import { getNodeAncestors, type KnowledgeTreeNode } from '../model'
@@ -26,9 +25,11 @@ const maxFileSize = 20 * 2 ** 20
 const maxTotalSize = 100 * 2 ** 20
 let isRunning = false
 
-/** Opens the file dialog. Returns the id of the first note. */
-export async function importMarkdownFilesIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
-  const picked = await pickFiles('.md,.markdown,text/markdown,text/x-markdown')
+/** Returns the id of the first note. */
+export function importMarkdownFilesIntoKnowledgeTree(
+  context: TreeImportContext,
+  picked: readonly File[],
+): Promise<string | null> {
   return importFiles(
     context,
     picked.filter(({ name }) => isMarkdownName(name)),
@@ -38,10 +39,8 @@ export async function importMarkdownFilesIntoKnowledgeTree(context: TreeImportCo
 
 const isMarkdownName = (name: string) => /\.(?:md|markdown)$/i.test(name.trim())
 
-export async function importDocxIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
-  const file = await pickDocxFile()
-  return file ? importFiles(context, [file], 0) : null
-}
+export const importDocxIntoKnowledgeTree = (context: TreeImportContext, picked: readonly File[]) =>
+  importFiles(context, picked, 0)
 
 export async function importWechatArticleIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const link = await showPromptDialog({
