@@ -12,6 +12,7 @@ import { belowText } from './belowText'
 import { blockIds } from './blockIds'
 import { mergeIntoList } from './commands/mergeIntoList'
 import type { EditorSession } from './editorSession'
+import { keepScrollOnPress } from './keepScrollOnPress'
 import { indent } from './keyboard/indent'
 import { createKeyboardExtension } from './keyboard/keyboardRules'
 import { lineHeight } from './keyboard/lineHeight'
@@ -103,6 +104,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     callouts,
     belowText,
     blockHighlight,
+    keepScrollOnPress,
     createSearchReplaceExtension(),
   ]
 }
