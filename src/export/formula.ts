@@ -3,6 +3,7 @@ import { renderLatex } from '@/content/typesetter'
 import type { DrawnFormula } from '@/files/word/richTextToWordIr'
 import { formulaStyles } from './fonts'
 import { breakFormula } from './formulaLines'
+import { waitForFonts } from './frame'
 import { paintPreviewSlice } from './paint'
 
 const fontSize = 44 / 3 // 11 points, as in the Word document
@@ -36,7 +37,7 @@ export async function drawFormula(latex: string, isBlock: boolean): Promise<Draw
   host.attachShadow({ mode: 'open' }).append(style, formula)
   document.body.append(host)
   try {
-    await document.fonts.ready
+    await waitForFonts(formula)
     // Reserves space for the formula's number at the right edge.
     const tagWidth = formula.querySelector('.katex-tag')?.getBoundingClientRect().width ?? 0
     const tagLine = tagWidth > 0 && formula.querySelector<HTMLElement>('.katex-display .katex-html')

@@ -52,3 +52,11 @@ export async function waitForPictures(root: ParentNode): Promise<void> {
   )
   await Promise.race([Promise.all(loads), wait(pictureTimeout)])
 }
+
+/** Waits for the fonts of `root`. In Safari, `ready` alone doesn't wait for those that the latest layout requires. */
+export async function waitForFonts(root: HTMLElement): Promise<void> {
+  const { fonts } = root.ownerDocument
+  root.getBoundingClientRect() // requests them
+  await Promise.allSettled([...fonts].filter(({ status }) => status === 'loading').map(({ loaded }) => loaded))
+  await fonts.ready
+}

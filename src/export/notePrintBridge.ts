@@ -1,6 +1,6 @@
 import { messageOf } from '@/lib/errors'
 import { wait } from '@/lib/wait'
-import { openHiddenFrame, waitForPictures } from './frame'
+import { openHiddenFrame, waitForFonts, waitForPictures } from './frame'
 
 export interface PrintResult {
   ok: boolean
@@ -17,7 +17,7 @@ export async function requestNotePrint(html: string, title: string): Promise<Pri
     const { contentWindow, contentDocument } = frame
     if (!contentWindow?.print || !contentDocument) throw new Error('PRINT_NOT_AVAILABLE')
     await waitForPictures(contentDocument)
-    await contentDocument.fonts.ready
+    await waitForFonts(contentDocument.body)
     contentWindow.addEventListener('afterprint', () => setTimeout(remove, 1000), { once: true })
     void wait(dialogTimeout).then(remove)
     // Browsers use the title of the outer page as the name of a saved PDF.

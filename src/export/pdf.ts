@@ -5,7 +5,7 @@ import { messageOf } from '@/lib/errors'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
 import { sanitizeFileName } from './archiveNames'
 import { compressRgb, compressTextImage, isGraphic } from './compressImage'
-import { openHiddenFrame, waitForPictures } from './frame'
+import { openHiddenFrame, waitForFonts, waitForPictures } from './frame'
 import { collectUnbrokenRanges, cutPageSlices, type PageSlice } from './pageSlices'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
 import { buildPdf, type PdfLink, type PdfPage, type PdfPicture, pdfArea } from './pdfFile'
@@ -58,7 +58,7 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
     if (!article) throw new Error('PAGE_ELEMENT_NOT_FOUND')
     await inlinePreviewPictures(article, failures)
     await waitForPictures(article)
-    await page.fonts.ready
+    await waitForFonts(article)
     // Excludes the bottom padding, which could otherwise cause an empty last page.
     const height = article.scrollHeight - Number.parseFloat(getComputedStyle(article).paddingBottom)
     frame.style.height = `${height + 40}px`

@@ -2,7 +2,7 @@ import type { CalloutKind } from '@/content/callouts'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
-import { mountForMeasuring, waitForPictures } from './frame'
+import { mountForMeasuring, waitForFonts, waitForPictures } from './frame'
 import type { FailedResource } from './pictures'
 import { type PrintableNote, renderPrintableNote } from './printableNote'
 import { fitWideParts, widePartStyles } from './wideParts'
@@ -200,7 +200,7 @@ async function fitOnPage(body: HTMLElement, styleText: string): Promise<string[]
   const remove = mountForMeasuring(page, styleText, pageWidth, '#fff')
   try {
     if (content.querySelector('table img')) await waitForPictures(content)
-    await document.fonts.ready
+    await waitForFonts(content)
     return fitWideParts(content)
   } finally {
     remove()

@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import type { OnProgress } from '@/lib/transferProgress'
 import { embedFonts } from '../fonts'
-import { mountForMeasuring } from '../frame'
+import { mountForMeasuring, waitForFonts } from '../frame'
 import type { PaintedPage } from '../paint'
 import { type FailedResource, inlinePreviewPictures } from '../pictures'
 import { type PrintableNote, renderPrintableNote } from '../printableNote'
@@ -98,7 +98,7 @@ function createMetaLine({ createdAt, updatedAt }: PrintableNote): HTMLElement[] 
 }
 
 async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]): Promise<void> {
-  await withTimeout<unknown>(document.fonts.ready, null)
+  await withTimeout<unknown>(waitForFonts(host), null)
   await Promise.all(
     [...host.querySelectorAll('img')].map(async (picture) => {
       const error = await withTimeout(
