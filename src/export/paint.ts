@@ -154,7 +154,11 @@ function removeTopMargin(original: Element, copy: HTMLElement): void {
 function copyPicture(picture: HTMLImageElement, from: number, to: number): Node {
   const copy = picture.cloneNode() as HTMLImageElement
   const { top, bottom, width, height } = picture.getBoundingClientRect()
-  if (bottom >= from && top <= to) return copy
+  if (bottom >= from && top <= to) {
+    // Safari otherwise decodes large images only after the canvas has been drawn, which leaves them blank.
+    copy.decoding = 'sync'
+    return copy
+  }
   copy.src = emptyPicture
   copy.style.setProperty('width', `${width}px`, 'important')
   copy.style.setProperty('height', `${height}px`, 'important')
