@@ -10,6 +10,7 @@ import { handleImageClick } from './commands/images'
 import { copiedFootnotes, dropWithFootnotes } from './copiedFootnotes'
 import { copiedPictures, restorePictures } from './copiedPictures'
 import { clearCut } from './cutLines'
+import { dragEvents } from './dragEvents'
 import type { EditorSession } from './editorSession'
 import { emptyBlockId } from './emptyBlockId'
 import { editorExtensions } from './extensions'
@@ -89,6 +90,7 @@ function editorProps(session: EditorSession): EditorProps {
       // ProseMirror would consume Escape, which closes popups and dialogs outside the editor.
       keydown: (_view, event) => event.key === 'Escape' && !isComposing(event),
       dblclick: (view, event) => view.editable && handleImageClick(session, event),
+      ...dragEvents,
     },
     handlePaste: (view, event, slice) => handlePaste(session, view, event, slice),
     handleDrop(view, event, slice, moved) {
