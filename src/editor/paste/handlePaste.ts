@@ -16,6 +16,7 @@ import { adaptFootnotes } from '../copiedFootnotes'
 import { restoreCutIds } from '../cutLines'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
+import { findAutoTitleLinks } from '../linkTitles/findAutoTitleLinks'
 import { insertFiles } from '../media/insertFiles'
 import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
 import { renumberPassage } from '../renumberFootnotes'
@@ -82,6 +83,9 @@ function paste(
   }
   const linkedText = wikiLinksToAnchors(text, t('editorTabs.noTitle'))
   if (linkedText) {
+    // A link that replaces itself keeps its title: a different text would count as the user's own.
+    const replaced = findAutoTitleLinks(view.state.doc, selection.from, selection.to)
+    setAutoTitles(linkedText, new Map(replaced.map(({ href, text }) => [href, text])))
     insertSlice(view, event, parseOpenSlice(schema, linkedText, { preserveWhitespace: 'full' }), (transaction) => {
       if (schema.marks.link) transaction.removeStoredMark(schema.marks.link)
     })
@@ -193,6 +197,12 @@ function reportFailedImages({ notices }: EditorSession, { imageStats, isWordSour
   notices.show('error', t(key, { count }), noticeDuration)
 }
 
+function setAutoTitles(content: HTMLElement, titles: ReadonlyMap<string, string>): void {
+  for (const link of content.querySelectorAll(`a[rel="${noteLinkRel('auto')}"]`)) {
+    link.textContent = titles.get(link.getAttribute('href') ?? '') ?? link.textContent
+  }
+}
+
 /** Offers to convert pasted Markdown, which is inserted as plain text. Edits made in it until then are included. */
 function offerConversion(session: EditorSession, view: EditorView, text: string, start: number): void {
   const { anchors, notices } = session
@@ -208,9 +218,7 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
       const content = parseInertHtml(
         sanitizeEditorHtml(markdownToHtml(normalizeFormulaDelimiters(markdown), 'document')),
       )
-      for (const link of content.querySelectorAll(`a[rel="${noteLinkRel('auto')}"]`)) {
-        link.textContent = autoTitles.get(link.getAttribute('href') ?? '') ?? link.textContent
-      }
+      setAutoTitles(content, autoTitles)
       if (!insertAt(session, anchor, parseOpenSlice(schema, content))) return
       notices.show('success', t('tiptap.markdownConvertSuccess'))
     } catch (error) {

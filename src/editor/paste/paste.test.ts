@@ -2,6 +2,7 @@ import { Slice } from '@tiptap/pm/model'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Attachment } from '@/api/records'
+import { noteLinkRel } from '@/content/noteLink'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
 import { doc, openEditor, outline, p, select, type } from '../testEditor'
 import { analyzePasteColorRisk, fontColorToSpan, parseCssColor, stripTextColors } from './colors'
@@ -220,6 +221,15 @@ it('links to notes get the titles of their targets, and one undo removes them', 
   expect(outline(editor)).toMatch(/^paragraph\("a ", link\("[^"]+"\), " and ", link\("Garden"\), "!cat"\)$/)
   editor.commands.undo()
   expect(outline(editor)).toBe('paragraph("a cat")')
+})
+
+it('a link to a note keeps its title when the same link is pasted over it', () => {
+  const href = 'note:0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d'
+  const link = { type: 'link', attrs: { href, rel: noteLinkRel('auto') } }
+  const line = { type: 'paragraph', content: [{ type: 'text', text: 'Garden', marks: [link] }] }
+  const { editor } = pasteInto(doc(line), { text: `see [[${href}]]` }, 'Garden', true)
+  expect(outline(editor)).toBe('paragraph("see ", link("Garden"))')
+  expect(editor.getHTML()).toContain(noteLinkRel('auto'))
 })
 
 it('converts Markdown on request, with edits made in it and without text typed after it', () => {
