@@ -1,6 +1,6 @@
 import { Blob } from 'node:buffer'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { closeAllPages, openPage, signIn } from '@/offline/testBench'
+import { closeAllPages, fillStorage, openPage, signIn } from '@/offline/testBench'
 
 beforeEach(() => {
   signIn('u1')
@@ -34,17 +34,35 @@ it('continues an import whose window was closed with the same ids, until it is f
   const other = await openImport()
   expect((await other.reserve('a')).ids).not.toEqual([a])
   other.leave()
-  const afterwards = await openImport()
-  await vi.waitFor(() => expect(afterwards.isOtherPageOpen(first.pageId)).toBe(true))
-  first.leave()
-  await vi.waitFor(() => expect(afterwards.isOtherPageOpen(first.pageId)).toBe(false))
 
   signIn('u2')
-  expect((await afterwards.reserve('a', 'b')).ids).not.toContain(b)
+  expect((await (await openImport()).reserve('a', 'b')).ids).not.toContain(b)
   signIn('u1')
-  const repeated = await (await openImport([a as string])).reserve('a', 'b', 'c')
+  const next = await openImport([a as string])
+  await vi.waitFor(() => expect(next.isOtherPageOpen(first.pageId)).toBe(true))
+  first.leave()
+  const repeating = next.reserve('a', 'b', 'c')
+  // The message that the window was closed hasn't arrived yet.
+  expect(next.isOtherPageOpen(first.pageId)).toBe(true)
+  const repeated = await repeating
   expect(repeated.ids[0]).not.toBe(a)
   expect(repeated.ids[1]).toBe(b)
   repeated.release()
   expect((await (await openImport()).reserve('b')).ids).not.toEqual([b])
+})
+
+it('keeps the ids of an interrupted import if storage is full when it is repeated', async () => {
+  const first = await openImport()
+  const { ids } = await first.reserve('a', 'b')
+  first.leave()
+  const second = await openImport()
+  const full = fillStorage(0)
+  expect((await second.reserve('a', 'b')).ids).toEqual(ids)
+  full.mockRestore()
+  second.leave()
+  const third = await openImport()
+  const repeated = await third.reserve('a', 'b')
+  expect(repeated.ids).toEqual(ids)
+  repeated.release()
+  expect((await third.reserve('a')).ids).not.toContain(ids[0])
 })

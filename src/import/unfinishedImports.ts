@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import { randomUuid } from '@/lib/randomUuid'
-import { openUnsentStore } from '@/offline'
+import { isOtherPageOpen, openUnsentStore, recheckOtherPages } from '@/offline'
 
 /*
  * Ids of the notes of unfinished imports. They are also kept on this device: if the window was closed during an import,
@@ -24,7 +24,7 @@ const importsOfThisWindow = new Set<UnfinishedImport>()
  * their ids, unless another open window is running that import. Call `release` at the end of the import.
  */
 export async function reserveIds(files: readonly string[], workspaceId: string) {
-  const unfinished = [...importsOfThisWindow, ...(await listInterrupted())]
+  const unfinished = [...(await listInterrupted()), ...importsOfThisWindow]
   const earlier = unfinished.filter(({ ids }) => files.some((file) => ids.has(file)))
   const ids = new Map(earlier.flatMap((one) => [...one.ids]))
   if (ids.size > 0) await dropTrashed(ids, workspaceId)
@@ -36,23 +36,32 @@ export async function reserveIds(files: readonly string[], workspaceId: string) 
     forget() {
       importsOfThisWindow.delete(current)
       store.delete(recordId)
+      forgetEarlier()
     },
+  }
+  function forgetEarlier(): void {
+    for (const one of earlier) one.forget()
   }
   importsOfThisWindow.add(current)
   // A file, since there may be thousands of ids.
-  if (await store.saveFile(recordId, fileName, new Blob([JSON.stringify([...ids])]))) store.save(recordId, null)
-  for (const one of earlier) one.forget()
+  const isFileSaved = await store.saveFile(recordId, fileName, new Blob([JSON.stringify([...ids])]))
+  // If storage is full, the earlier records stay until the end of this import.
+  if (isFileSaved && store.save(recordId, null)) forgetEarlier()
   return { ids: ids as ReadonlyMap<string, string>, release: current.forget }
 }
 
 /** Imports of windows that were closed. */
 async function listInterrupted(): Promise<UnfinishedImport[]> {
+  if (store.list().some(({ page }) => isOtherPageOpen(page))) await recheckOtherPages()
   const interrupted: UnfinishedImport[] = []
   for (const record of store.listOrphaned()) {
     const forget = () => store.delete(record.id, record)
-    const file = record.savedAt > Date.now() - maxAge ? await readIds(record.id) : null
+    if (record.savedAt < Date.now() - maxAge) {
+      forget()
+      continue
+    }
+    const file = await readIds(record.id)
     if (file) interrupted.push({ ids: new Map(file), forget })
-    else forget()
   }
   return interrupted
 }

@@ -108,7 +108,14 @@ export {
 } from './conflicts/resolve'
 export { clearDiskCopy, recovered, recoverFromDisk } from './device/diskCopy'
 export { onSendOpportunity } from './device/onSendOpportunity'
-export { areOtherPagesOpen, discoverOtherPages, isOtherPageOpen, onPageClosed, pageId } from './device/page'
+export {
+  areOtherPagesOpen,
+  discoverOtherPages,
+  isOtherPageOpen,
+  onPageClosed,
+  pageId,
+  recheckOtherPages,
+} from './device/page'
 export { getAnonymousScope, getOfflineScope } from './device/scope'
 export { onStorageFull } from './device/storageQuota'
 export { openUnsentStore, type UnsentRecord, type UnsentStore } from './device/unsentStore'

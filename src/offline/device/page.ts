@@ -13,6 +13,10 @@ let releaseLock: (() => void) | null = null
 let discovery: Promise<void> | null = null
 const watchedPages = new Set<string>()
 const closeListeners = createListeners()
+/** Called when a page has answered or was closed. */
+const presenceListeners = createListeners<[page: string]>()
+/** A suspended page doesn't answer. After this time (ms), it still counts as open. */
+const answerTimeout = 10_000
 
 /** A new id for every page load, so that duplicated tabs are distinguished. */
 export const pageId = randomUuid()
@@ -43,31 +47,54 @@ export function discoverOtherPages(): Promise<void> {
   return discovery
 }
 
+/**
+ * A page that was just closed may still count as open. Asks the other pages, and resolves once each has answered or is
+ * known to be closed.
+ */
+export async function recheckOtherPages(): Promise<void> {
+  await discoverOtherPages()
+  const unconfirmed = new Set(otherPages)
+  if (unconfirmed.size === 0) return
+  await new Promise<void>((resolve) => {
+    const timer = setTimeout(end, answerTimeout)
+    const stop = presenceListeners.add((page) => {
+      unconfirmed.delete(page)
+      if (unconfirmed.size === 0) end()
+    })
+    function end(): void {
+      clearTimeout(timer)
+      stop()
+      resolve()
+    }
+    sendPresence('opened')
+  })
+}
+
 async function connect(): Promise<void> {
   if (typeof BroadcastChannel === 'undefined') return
-  const connection = new BroadcastChannel('sorna-offline-pages')
-  channel = connection
+  channel = new BroadcastChannel('sorna-offline-pages')
+  let isClosing = false
 
-  function sendPresence(kind: PresenceKind): void {
-    connection.postMessage({ kind, page: pageId, hasLock: releaseLock !== null } satisfies PageMessage)
-  }
-
-  connection.onmessage = ({ data }: MessageEvent<PageMessage>) => {
+  channel.onmessage = ({ data }: MessageEvent<PageMessage>) => {
     if (data.kind === 'closed') {
       removePage(data.page)
       return
     }
     addPage(data.page, 'hasLock' in data && !!data.hasLock)
-    if (data.kind === 'opened') sendPresence('present')
+    // A closing page may still receive messages. Its answer would make it count as open for good.
+    if (data.kind === 'opened' && !isClosing) sendPresence('present')
+    if (data.kind === 'present') presenceListeners.notify(data.page)
     if (data.kind === 'event' && data.to === pageId) dispatchToPage(pageId, data.name, data.detail)
   }
 
   async function announceOpened(): Promise<void> {
+    isClosing = false
     await acquireOwnLock()
     sendPresence('opened')
   }
 
   window.addEventListener('pagehide', () => {
+    isClosing = true
     sendPresence('closed')
     releaseLock?.()
     releaseLock = null
@@ -81,6 +108,10 @@ async function connect(): Promise<void> {
     const page = name.slice(lockPrefix.length)
     if (name.startsWith(lockPrefix) && page !== pageId) addPage(page, true)
   }
+}
+
+function sendPresence(kind: PresenceKind): void {
+  channel?.postMessage({ kind, page: pageId, hasLock: releaseLock !== null } satisfies PageMessage)
 }
 
 function addPage(page: string, hasLock: boolean): void {
@@ -98,6 +129,7 @@ export const onPageClosed = closeListeners.add
 
 function removePage(page: string): void {
   if (!otherPages.delete(page)) return
+  presenceListeners.notify(page)
   closeListeners.notify()
 }
 
