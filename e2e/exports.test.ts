@@ -36,6 +36,13 @@ it('includes a pasted image in the Word document', async () => {
   expect(word.bytes.includes('word/media/image1.png')).toBe(true)
 })
 
+it('reports an image that the PDF cannot show', async () => {
+  await write('Pruning', { type: 'image', attrs: { src: 'data:image/png;base64,iVBORw0K', alt: 'Plum tree' } })
+  const page = await world.open()
+  await saved(page, () => choose(page, 'Pruning', 'Export as PDF'))
+  await page.getByText(/1 picture could not be loaded.*Plum tree/s).waitFor()
+})
+
 /** Opens the note's exported SVG in a window without the application's styles. */
 async function openDrawing(title: string): Promise<Page> {
   const page = await world.open()

@@ -48,6 +48,13 @@ export async function exportSingleNoteAsPDF(noteOrId: PrintableNote | string): P
   }
 }
 
+/** Embedded images that the browser can't decode. SVG images may have no size, so they aren't checked. */
+function findBrokenPictures(article: HTMLElement): FailedResource[] {
+  return [...article.querySelectorAll('img')]
+    .filter(({ src, naturalWidth }) => naturalWidth === 0 && /^data:(?!image\/svg)/i.test(src))
+    .map(({ alt, src }) => ({ src: alt || src.slice(0, src.indexOf(',')), reason: 'image decode failed' }))
+}
+
 /** Paints each A4 page separately, since the size of a canvas is limited. */
 async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promise<Blob> {
   const frame = await openHiddenFrame(html, { width: 820, height: 100 })
@@ -58,6 +65,7 @@ async function renderHtmlToPdf(html: string, failures: FailedResource[]): Promis
     if (!article) throw new Error('PAGE_ELEMENT_NOT_FOUND')
     await inlinePreviewPictures(article, failures)
     await waitForPictures(article)
+    failures.push(...findBrokenPictures(article))
     await waitForFonts(article)
     // Excludes the bottom padding, which could otherwise cause an empty last page.
     const height = article.scrollHeight - Number.parseFloat(getComputedStyle(article).paddingBottom)
