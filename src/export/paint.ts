@@ -68,7 +68,7 @@ async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImage
     return picture
   }
   const picture = await load()
-  // Safari only shows the images within an SVG when it is loaded a second time.
+  // Older versions of Safari report an SVG as loaded before its images are. The second load finds them in the cache.
   const isSafari = /AppleWebKit/.test(navigator.userAgent) && !/Chrom|Android/.test(navigator.userAgent)
   return hasPictures && isSafari ? load() : picture
 }
