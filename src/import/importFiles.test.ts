@@ -58,6 +58,12 @@ it('links imported notes, and reports rejected notes, missing images and unused 
     'note 2.md → refused (1).md',
     expect.stringMatching(/^clip\.mp4: /),
   ])
+
+  // The server skips notes that it already has: only the rejected one is stored by a second attempt.
+  const firstId = find('first')?.id
+  sent.length = 0
+  await importNotes(records, undefined, undefined, { targetContentFormat: 'markdown' })
+  expect(find('first')?.id).toBe(firstId)
 })
 
 it('keeps labels of links between notes in rich text and back, and adds titles to links without one', async () => {

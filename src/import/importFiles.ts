@@ -153,7 +153,7 @@ async function importFileRecords(
     await linkUpdater.updateLinks()
     for (const { path, originalTarget } of await ids.completeLinks())
       problems.add(missingFileLines.missing(path, originalTarget))
-    ids.releaseIds()
+    if (stored.length === total) ids.releaseIds()
   } catch (error) {
     console.error('[import] failed:', error)
     const reason = messageOf(error)
