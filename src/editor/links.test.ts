@@ -1,10 +1,9 @@
-import { afterEach, expect, it, vi } from 'vitest'
-import { showPromptDialog } from '@/shell/feedback'
+import { expect, it, vi } from 'vitest'
 import { detectPhoneOrUrl, editLink, parseLinkInput } from './links'
 import { block, doc, openEditor, p, select } from './testEditor'
 
-vi.mock('@/shell/feedback', { spy: true })
-afterEach(() => vi.restoreAllMocks())
+const showPromptDialog = vi.hoisted(() => vi.fn())
+vi.mock('@/shell/feedback', async (original) => ({ ...(await original<object>()), showPromptDialog }))
 
 it.each([
   ['电话13800138000。', true, 'tel:13800138000'],
@@ -48,7 +47,7 @@ it.each([
 
 it('sets, changes and removes the link at the position where the dialog was opened', async () => {
   const { editor, session } = openEditor(doc(p('one two')))
-  const answer = (text: string) => vi.mocked(showPromptDialog).mockResolvedValueOnce(text)
+  const answer = (text: string) => showPromptDialog.mockResolvedValueOnce(text)
   select(editor, 'two', true)
   answer('a.b "T"')
   const asked = editLink(session)
