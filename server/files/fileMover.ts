@@ -212,14 +212,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     const exists = rows.length - missing.length - errors.length
     const { enabled, bucket } = config()
     if (enabled) await test().catch((error) => errors.push({ path: bucket, error: localize(errorTextOf(error)) }))
-    return {
-      ok: missing.length + errors.length === 0,
-      checked: rows.length,
-      total,
-      exists,
-      missing,
-      errors,
-    }
+    return { ok: missing.length + errors.length === 0, checked: rows.length, total, exists, missing, errors }
   }
 
   async function test(): Promise<void> {

@@ -75,7 +75,7 @@ const othersWithArticles = (item: Element) =>
     (other) => other !== item && (other.matches('article') || other.querySelector('article')),
   )
 
-/** The article that `other` contains in the same way as `item` does. null: it has none, or several. */
+/** The only article of `other`, an element beside `item`. null if it has several, or is another kind of element. */
 function articleOf(other: Element, item: Element): Element | null {
   if (other.tagName !== item.tagName) return null
   if (other.matches('article')) return other
