@@ -194,6 +194,7 @@ function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
         setDraggedId(tabId)
         setDropTarget(null)
         ignoresClick.current = true
+        event.dataTransfer.setData('application/x-sorna-tab', tabId)
         event.dataTransfer.setData('text/plain', tabId)
         event.dataTransfer.effectAllowed = 'move'
       },
