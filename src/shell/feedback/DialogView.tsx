@@ -5,8 +5,10 @@ import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
+import { focusField } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { ignoreOpeningClicks } from '@/ui/ignoreOpeningClicks'
 import { useLayer } from '@/ui/layers'
 import type { DialogRequest } from './dialogs'
 
@@ -60,6 +62,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
     <Radix.Root open={open}>
       <Radix.Portal>
         <Radix.Overlay
+          {...ignoreOpeningClicks}
           onMouseDown={(event) => event.target === event.currentTarget && isTop && onCancel()}
           className="fixed inset-0 z-question flex animate-fade-in items-center justify-center bg-black/50 p-4 data-[state=closed]:animate-fade-out"
         >
@@ -71,7 +74,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
               event.preventDefault()
               if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
               onReady()
-              setTimeout(() => initialFocusRef.current?.focus(), focusDelay)
+              setTimeout(() => initialFocusRef.current && focusField(initialFocusRef.current), focusDelay)
             }}
             onCloseAutoFocus={(event) => {
               event.preventDefault()

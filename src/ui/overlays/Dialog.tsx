@@ -3,8 +3,11 @@ import { X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, type RefObject, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isTouchDevice } from '@/platform/isTouchDevice'
 import { ErrorBoundary } from '../ErrorBoundary'
+import { findTextField, focusField } from '../focusField'
 import { IconButton } from '../IconButton'
+import { ignoreOpeningClicks } from '../ignoreOpeningClicks'
 import { InsideDialog } from '../insideDialog'
 import { useLayer } from '../layers'
 import { useReturnFocus } from '../returnFocus'
@@ -31,6 +34,7 @@ export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   /** Name of the close button, for dialogs in which closing is a choice, such as "Not now". */
   closeLabel?: string
   headerEnd?: ReactNode
+  /** By default the first text field, or the dialog itself if it has none. The text of a field is selected. */
   initialFocus?: RefObject<HTMLElement | null>
 }
 
@@ -60,7 +64,10 @@ export function Dialog({
   return (
     <Radix.Root open={open} onOpenChange={handleOpenChange}>
       <Radix.Portal>
-        <Radix.Overlay className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6">
+        <Radix.Overlay
+          {...ignoreOpeningClicks}
+          className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6"
+        >
           <Radix.Content
             onKeyDown={ignoreHeldEnter}
             {...rest}
@@ -68,9 +75,10 @@ export function Dialog({
             aria-modal="true"
             onOpenAutoFocus={(event) => {
               openedAt.current = performance.now()
-              if (!initialFocus?.current) return
               event.preventDefault()
-              initialFocus.current.focus()
+              const dialog = event.currentTarget as HTMLElement
+              // On touch devices, the keyboard would cover a dialog that nobody has read yet.
+              focusField(initialFocus?.current ?? (isTouchDevice() ? null : findTextField(dialog)) ?? dialog)
             }}
             onCloseAutoFocus={returnFocus}
             onInteractOutside={(event) => {

@@ -1,0 +1,12 @@
+/** Without dates, checkboxes, and fields that can't be edited or reached with the keyboard. */
+const textFieldSelector =
+  ':is(textarea, input:is(:not([type]), [type="text"], [type="search"], [type="url"], [type="email"], [type="tel"], [type="password"], [type="number"])):not(:disabled, [readonly], [tabindex="-1"])'
+
+export const findTextField = (container: Element) => container.querySelector<HTMLElement>(textFieldSelector)
+
+/** Selects the text of a prefilled field, so that typing replaces it. In longer texts, typing continues at the end. */
+export function focusField(field: HTMLElement): void {
+  field.focus()
+  if (field instanceof HTMLInputElement) field.select()
+  else if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
+}
