@@ -10,6 +10,7 @@ import { parseInertHtml } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
 import { t } from '@/i18n'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
+import { getPastedFiles } from '@/lib/pastedFiles'
 import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
 import { adaptFootnotes } from '../copiedFootnotes'
@@ -58,10 +59,9 @@ function paste(
   text: string,
 ): void {
   const rawHtml = data.getData('text/html')
-  const files = Array.from(data.files)
-  logClipboard(text, rawHtml, data.getData('text/rtf'), files)
-  // Spreadsheets and office programs also copy an image of the text: the text takes precedence.
-  if (files.length > 0 && !(rawHtml && text.trim())) {
+  logClipboard(text, rawHtml, data.getData('text/rtf'), Array.from(data.files))
+  const files = getPastedFiles(data)
+  if (files.length > 0) {
     void insertFiles(session, files, 'paste')
     return
   }

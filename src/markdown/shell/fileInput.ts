@@ -2,6 +2,7 @@ import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { isVideoFile } from '@/editor/media/uploads'
 import { t } from '@/i18n'
+import { getPastedFiles } from '@/lib/pastedFiles'
 import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import type { FilePickerKind } from './toolbarEntries'
@@ -26,7 +27,7 @@ export function fileHandlers(
 ): Extension {
   return EditorView.domEventHandlers({
     paste({ clipboardData }, view) {
-      const files = clipboardData ? pastedFiles(clipboardData) : []
+      const files = clipboardData ? getPastedFiles(clipboardData) : []
       if (files.length === 0 || view.state.readOnly) return false
       upload(view, files, 'paste')
       return true
@@ -43,9 +44,4 @@ export function fileHandlers(
       return true
     },
   })
-}
-
-/** Office programs add an image of copied text. In that case, the text is pasted. */
-function pastedFiles(data: DataTransfer): File[] {
-  return data.types.includes('text/html') && data.getData('text/plain').trim() ? [] : Array.from(data.files)
 }
