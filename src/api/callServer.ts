@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { isServerOffline } from '@/lib/serverOffline'
+import { getTimeZone } from '@/lib/timeZone'
 import { wait } from '@/lib/wait'
 import { takeIdempotencyKey } from './idempotencyKeys'
 import { realtimeClient } from './realtime'
@@ -21,9 +22,6 @@ const singleRetry = [0]
 /** Open requests, with the time when they were sent. */
 const openRequests = new Map<AbortController, number>()
 let lastResponseAt = 0
-const maxZoneAge = 60_000
-let zone = ''
-let zoneReadAt = Number.NEGATIVE_INFINITY
 
 export interface ServerRequest extends Omit<RequestInit, 'headers'> {
   headers?: Record<string, string>
@@ -204,13 +202,9 @@ export function getUnansweredDuration(): number {
   return now - Math.max(lastResponseAt, Math.min(now, ...openRequests.values()))
 }
 
-/** The server uses the device's time zone for days and task times. It is cached, since reading it is slow. */
+/** The server uses the device's time zone for days and task times. */
 function timeZoneHeader(): Record<string, string> {
-  const now = Date.now()
-  if (Math.abs(now - zoneReadAt) > maxZoneAge) {
-    zone = Intl.DateTimeFormat().resolvedOptions().timeZone
-    zoneReadAt = now
-  }
+  const zone = getTimeZone()
   return zone ? { 'X-Time-Zone': zone } : {}
 }
 

@@ -29,3 +29,11 @@ it('names the year of an update only when it is another one', () => {
   const shown = (time: string) => dates.formatUpdateTime(time, new Date('2026-06-01')).split(' ')[0]
   expect([shown('2026-03-05 12:00:00'), shown('2025-03-05 12:00:00')]).toEqual(['3/5', '2025/3/5'])
 })
+
+it('follows the device to another time zone', () => {
+  dates.setDateLanguage('en')
+  for (const zone of ['Asia/Shanghai', 'America/New_York', 'Africa/Lagos', 'Europe/Berlin']) {
+    vi.stubEnv('TZ', zone)
+    expect([zone, dates.formatWholeWeekday('2026-12-24')]).toEqual([zone, 'Thursday'])
+  }
+})

@@ -1,5 +1,6 @@
 import { isDateKey, parseLocalDateKey } from './dateKeys'
 import { parseServerDate } from './serverTime'
+import { getTimeZone } from './timeZone'
 
 /* Use one of the first four formats; the others belong to the places named beside them. */
 
@@ -104,13 +105,17 @@ export function setDateLanguage(code: string): void {
 function createFormatter(options: Intl.DateTimeFormatOptions, fixedLocale?: string): (moment: DateInput) => string {
   let formatter: Intl.DateTimeFormat | undefined
   let formatterLocale: string | undefined
+  let formatterZone: string | undefined
   return (moment) => {
     const date = toDate(moment)
     if (!date) return ''
     const locale = fixedLocale ?? language
-    if (!formatter || formatterLocale !== locale) {
+    const zone = getTimeZone()
+    // A formatter keeps the time zone in which it was created.
+    if (!formatter || formatterLocale !== locale || formatterZone !== zone) {
       formatter = new Intl.DateTimeFormat(locale, options)
       formatterLocale = locale
+      formatterZone = zone
     }
     return formatter.format(date)
   }
