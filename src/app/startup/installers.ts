@@ -3,6 +3,7 @@ import { installFieldPasteHandler } from '@/editor/paste/fieldPaste'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { confineUndoToFocusedField } from '@/ui/confineUndo'
+import { ignoreWheelOnNumbers } from '@/ui/ignoreWheelOnNumbers'
 import { trackLastTextField } from '@/ui/returnFocus'
 import { bufferOpenedFiles } from '../layout/openedFiles'
 import { installEditorPerfRunner } from '../performance/install'
@@ -17,6 +18,7 @@ export const installers: readonly (() => void)[] = [
   markDesktopPlatform,
   bufferOpenedFiles,
   trackLastTextField,
+  ignoreWheelOnNumbers,
   confineUndoToFocusedField,
   installFieldPasteHandler,
   applyStoredCodeBlockTheme,
