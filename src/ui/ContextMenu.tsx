@@ -57,7 +57,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
   const rootRef = menuRef ?? ownRef
   const [point, setPoint] = useState({ x, y })
   const [submenuId, setSubmenuId] = useState<string>()
-  const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const hoverTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const isNarrow = useMediaQuery('(max-width: 639.98px)')
 
   useLayoutEffect(() => setPoint({ x, y }), [x, y])
@@ -71,16 +71,21 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
     return () => cancelAnimationFrame(frame)
   }, [x, y, items, submenuId && isNarrow, rootRef])
 
-  useEffect(() => () => clearTimeout(closeTimer.current), [])
+  useEffect(() => () => clearTimeout(hoverTimer.current), [])
   useEffect(ignoreOpeningTouch, [])
   const restoreFocus = useMenuKeys(rootRef, submenuId, setSubmenuId)
   useEffect(restoreFocusAfterClick, [])
 
-  const cancelClose = () => clearTimeout(closeTimer.current)
-  const closeSoon = () => {
-    cancelClose()
-    closeTimer.current = setTimeout(() => setSubmenuId(undefined), hoverDelay)
+  const switchSoon = (id?: string) => {
+    clearTimeout(hoverTimer.current)
+    hoverTimer.current = setTimeout(() => setSubmenuId(id), hoverDelay)
   }
+  const open = (id: string) => {
+    clearTimeout(hoverTimer.current)
+    setSubmenuId(id)
+  }
+  // On its way into an open submenu, the pointer crosses other items: these open once it rests.
+  const hover = (id: string) => (submenuId === undefined || submenuId === id ? open(id) : switchSoon(id))
 
   const choose = (item: ContextMenuItem) => {
     if (item.disabled) return
@@ -135,12 +140,9 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
               <Submenu
                 item={item}
                 open={submenuId === item.id}
-                onOpen={() => {
-                  cancelClose()
-                  setSubmenuId(item.id)
-                }}
-                onKeepOpen={cancelClose}
-                onCloseSoon={closeSoon}
+                onOpen={() => open(item.id)}
+                onHover={() => hover(item.id)}
+                onLeave={() => switchSoon()}
                 onChoose={choose}
                 menuPoint={point}
               />
@@ -195,12 +197,12 @@ interface SubmenuProps {
   open: boolean
   menuPoint: { x: number; y: number }
   onOpen(): void
-  onKeepOpen(): void
-  onCloseSoon(): void
+  onHover(): void
+  onLeave(): void
   onChoose(item: ContextMenuItem): void
 }
 
-function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onChoose }: SubmenuProps) {
+function Submenu({ item, open, menuPoint, onOpen, onHover, onLeave, onChoose }: SubmenuProps) {
   const entryRef = useRef<HTMLDivElement>(null)
   const flyoutRef = useRef<HTMLDivElement>(null)
   const [position, setPosition] = useState({ x: 0, y: 0 })
@@ -229,8 +231,8 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same as hovering
     <div
       ref={entryRef}
-      onMouseEnter={() => !item.disabled && canHover() && onOpen()}
-      onMouseLeave={() => canHover() && onCloseSoon()}
+      onMouseMove={() => !item.disabled && canHover() && onHover()}
+      onMouseLeave={() => canHover() && onLeave()}
     >
       <button
         type="button"
@@ -252,8 +254,8 @@ function Submenu({ item, open, menuPoint, onOpen, onKeepOpen, onCloseSoon, onCho
           role="menu"
           aria-label={item.label}
           tabIndex={-1}
-          onMouseEnter={onKeepOpen}
-          onMouseLeave={onCloseSoon}
+          onMouseEnter={onHover}
+          onMouseLeave={onLeave}
           // Positioned in the window, since the scrolling menu would clip it.
           style={{ left: position.x, top: position.y, zIndex: 101 }}
           className="ui-panel fixed max-h-[calc(100dvh-16px)] w-max min-w-40 max-w-72 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden"

@@ -14,11 +14,15 @@ interface DateInputProps
   look?: 'field' | 'plain'
 }
 
+/** Without them, browsers read six digits as the year, and a time that is typed right after it ends up there. */
+const maxValues = { date: '9999-12-31', 'datetime-local': '9999-12-31T23:59', time: undefined }
+
 /**
  * A date or time. The input is uncontrolled, because React would write the empty value of an incomplete date back into
  * it, and Firefox then clears all parts.
  */
 export function DateInput({
+  type,
   value,
   onChange,
   ignoresIncomplete = false,
@@ -41,7 +45,9 @@ export function DateInput({
   }
   return (
     <input
+      max={maxValues[type]}
       {...rest}
+      type={type}
       ref={input}
       defaultValue={initialValue}
       onChange={({ target }) => {
