@@ -2,11 +2,13 @@
 const unspacedScripts = ['Han', 'Hiragana', 'Katakana', 'Thai', 'Lao', 'Khmer', 'Myanmar']
   .map((script) => `\\p{Script=${script}}`)
   .join('')
-const word = `[${unspacedScripts}]\\p{M}*|(?:(?![${unspacedScripts}])[\\p{L}\\p{M}\\p{N}_])+`
+const letter = `(?![${unspacedScripts}])[\\p{L}\\p{M}\\p{N}_]`
+const word = `[${unspacedScripts}]\\p{M}*|(?:${letter})+`
 const tokenPattern = new RegExp(`${word}|\\S`, 'gu')
 /** Words with the space before and the punctuation behind them. */
 export const spacedWords = new RegExp(`\\s*(?:(?:${word})[^\\s\\p{L}\\p{M}\\p{N}_]*|\\S)|\\s+$`, 'gu')
 const startsWord = new RegExp(`^(?![${unspacedScripts}])[\\p{L}\\p{N}]`, 'u')
+const restOfWord = new RegExp(`(?<=${letter})(?:['’]?${letter})+`, 'uy')
 const endsWord = new RegExp(`(?![${unspacedScripts}])[^\\s]$`, 'u')
 
 export interface Word {
@@ -21,6 +23,12 @@ export const readWords = (text: string): Word[] =>
     from: index,
     to: index + text.length,
   }))
+
+/** The end of the word that a position is in, or the position itself outside of words. */
+export function findWordEnd(text: string, position: number): number {
+  restOfWord.lastIndex = position
+  return position + (restOfWord.exec(text)?.[0].length ?? 0)
+}
 
 /** The separator needed between two joined texts: ' ' between words, else ''. */
 export const getSeparator = (text: string, next: string) => (endsWord.test(text) && startsWord.test(next) ? ' ' : '')
