@@ -73,6 +73,24 @@ describe('requests', () => {
     )
   })
 
+  it('renews the signed URLs of a note that stays open for a day, once the page is looked at again', async () => {
+    let signature = 'first'
+    server.mockImplementation(async (input) =>
+      String(input).includes('/access/urls')
+        ? json({ urls: { [id(1)]: `${path(1)}?exp=9&sig=${signature}` } })
+        : json({}),
+    )
+    await fetch(`${own}/api/notes/n`)
+    signature = 'second'
+    window.dispatchEvent(new Event('focus'))
+    await settle()
+    expect(resolveAttachmentUrl(path(1))).toContain('first')
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 23 * 3_600_000)
+    window.dispatchEvent(new Event('focus'))
+    await vi.waitFor(() => expect(resolveAttachmentUrl(path(1))).toContain('second'))
+    clock.mockRestore()
+  })
+
   it('neither registers URLs of other servers nor sends them the token', async () => {
     server.mockImplementation(async () => json({ urls: {} }))
     await fetch('https://stranger.example/api/notes/n', { headers: { Authorization: 'Bearer t' } })

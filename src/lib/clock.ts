@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { toLocalDateTime } from './dateKeys'
 import { createListeners } from './listeners'
 
-/* One timer for all components that show days or ages. It also ticks when the page wakes up or gets the focus. */
+/* One timer for everything that depends on the time, such as shown days and ages. It also ticks when the page wakes up or gets the focus. */
 
 const listeners = createListeners()
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -10,9 +10,10 @@ let abortController: AbortController | null = null
 const wakeEvents = ['focus', 'pageshow', 'visibilitychange'] as const
 
 /** The result of `read`, updated every minute. Components render again only when it changes. */
-export const useClock = <T extends string | number | boolean>(read: () => T): T => useSyncExternalStore(subscribe, read)
+export const useClock = <T extends string | number | boolean>(read: () => T): T => useSyncExternalStore(onTick, read)
 
-function subscribe(listener: () => void): () => void {
+/** Returns a function that removes the listener. */
+export function onTick(listener: () => void): () => void {
   const unsubscribe = listeners.add(listener)
   if (listeners.size === 1) {
     abortController = new AbortController()
