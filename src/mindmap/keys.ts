@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import type { MindMapEditor } from './editor/createEditor'
 import * as ops from './editor/operations'
 import { getPrimaryId } from './editor/state'
@@ -57,7 +58,7 @@ function handleMindMapKeyDown(
   const { target, key } = event
   if (!editor || event.defaultPrevented || isComposing(event) || !(target instanceof Element)) return
   const isCommandPressed = event.ctrlKey || event.metaKey
-  const commandLetter = isCommandPressed && !event.altKey ? key.toLowerCase() : ''
+  const commandLetter = isCommandPressed && !event.altKey ? getShortcutKey(event) : ''
   // Also works in the list, which has the focus after opening a map.
   if (commandLetter === 'f' && !target.closest('[role="dialog"]')) {
     event.preventDefault()

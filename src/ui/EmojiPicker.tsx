@@ -16,6 +16,7 @@ import {
 import { useTranslation } from 'react-i18next'
 import { clamp } from '@/lib/clamp'
 import { isComposing } from '@/lib/isComposing'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import {
   type EmojiCategory,
   emojiCategories,
@@ -71,7 +72,7 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
 
   useEffect(() => {
     const focusSearch = (event: KeyboardEvent) => {
-      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
+      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || getShortcutKey(event) !== 'f') return
       event.preventDefault()
       event.stopPropagation()
       field.current?.select()

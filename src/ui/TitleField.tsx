@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { fitHeight, joinLines, useFitHeight } from './growingField'
 import './texts'
@@ -62,7 +63,7 @@ export function TitleField({
   ]
   const handleKey = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
-    const isSave = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's'
+    const isSave = (event.ctrlKey || event.metaKey) && getShortcutKey(event) === 's'
     if (event.key !== 'Enter' && !isSave) return
     event.preventDefault()
     if (isSave) onSave()

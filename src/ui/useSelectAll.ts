@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { useLatest } from '@/lib/useLatest'
 
 interface Options {
@@ -20,7 +21,7 @@ export function useSelectAll(getText: () => HTMLElement | null, options: Options
     const getLatestText = () => latest.current.getText()
     const onKeyDown = (event: KeyboardEvent) => {
       const isSelectAll =
-        (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'a'
+        (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && getShortcutKey(event) === 'a'
       const isField =
         event.target instanceof Element && event.target.closest('input, textarea, select, [contenteditable="true"]')
       const text = getLatestText()

@@ -6,6 +6,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef,
 import { setCaretAfter } from '@/content/schema/typedBlock'
 import { isComposing } from '@/lib/isComposing'
 import { useObservableValue } from '@/lib/observableValue'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { mergeTexts } from '@/lib/threeWayMerge'
 import { useLatest } from '@/lib/useLatest'
 import { useLayer } from '@/ui/layers'
@@ -166,7 +167,7 @@ export function useEditInPlace<T extends Draft>(
           // Enter that ends an IME composition must not save.
           if (isComposing(event.nativeEvent)) return
           const hasModifier = event.metaKey || event.ctrlKey
-          const key = event.key.toLowerCase()
+          const key = getShortcutKey(event)
           // Undoing a formula opens its empty box. Until the user types in it, undo and redo continue in the note.
           const isUndoOrRedo = (key === 'z' || key === 'y') && draft === openBox.current?.base
           if (hasModifier && (key === 's' || isUndoOrRedo)) {

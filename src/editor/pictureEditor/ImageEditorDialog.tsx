@@ -20,6 +20,7 @@ import {
 import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Dialog } from '@/ui/Dialog'
@@ -188,7 +189,7 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
   const onKeyDown = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || isBusy) return
     if (event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')) return
-    const key = event.key.toLowerCase()
+    const key = getShortcutKey(event)
     if (key !== 'z' && key !== 'y') return
     event.preventDefault()
     changeHistory(key === 'y' || event.shiftKey ? redoEditOperation : undoEditOperation)

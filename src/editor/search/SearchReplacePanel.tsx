@@ -3,6 +3,7 @@ import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, Regex, WholeWord, 
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -158,7 +159,7 @@ export function SearchReplacePanel({ open, requestCount = 0, onClose, editable =
   }
 
   const onKey = (event: KeyboardEvent) => {
-    const isNext = event.key === 'F3' || ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'g')
+    const isNext = event.key === 'F3' || ((event.ctrlKey || event.metaKey) && getShortcutKey(event) === 'g')
     if (!isNext) return
     event.preventDefault()
     goToMatch(event.shiftKey ? -1 : 1)

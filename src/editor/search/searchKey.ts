@@ -1,3 +1,4 @@
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { getMountedEditors, isSearchCommandTarget } from '../focusedEditor'
 
@@ -8,7 +9,7 @@ const keyHandlingElements = 'input, textarea, select, [contenteditable="true"], 
 /** Ctrl+F or Cmd+F opens the note's search, unless the focus is in a dialog or in a field outside the note. */
 export function onSearchKey(editor: object, text: HTMLElement, open: () => void): () => void {
   function onKeyDown(event: KeyboardEvent): void {
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || getShortcutKey(event) !== 'f') return
     if (event.defaultPrevented || !isSearchTarget(editor, text)) return
     event.preventDefault()
     open()

@@ -15,6 +15,7 @@ import { EditorState, type Extension, StateField } from '@codemirror/state'
 import { type Command, EditorView, keymap, type Panel } from '@codemirror/view'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { toast } from '@/shell/feedback'
 import { isVisible } from './hiddenBlockMarkers'
@@ -155,7 +156,7 @@ function createPanel(view: EditorView): Panel {
     if (event.target === replaceField) keys.Enter = () => runReplaceCommand(replaceNext)
     const modifierKeys: Record<string, Command> = { f: openSearchPanel, g: findNextOrPrevious }
     if (event.target === replaceField) modifierKeys.enter = replaceAllMatches
-    const command = isModified ? modifierKeys[event.key.toLowerCase()] : keys[event.key]
+    const command = isModified ? modifierKeys[getShortcutKey(event)] : keys[event.key]
     if (!command) return
     event.preventDefault()
     event.stopPropagation()

@@ -3,6 +3,7 @@ import { Pin, X } from 'lucide-react'
 import { type DragEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { detectShortcutSurface, formatKeyCombo } from '@/shell/shortcuts'
 import { type NoteTab, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
@@ -216,7 +217,7 @@ function useCloseKey(close: (id: string) => void): void {
   const getState = useAppSnapshot()
   const onKeyDown = useCallback(
     (event: KeyboardEvent) => {
-      if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'w') return
+      if (!(event.ctrlKey || event.metaKey) || getShortcutKey(event) !== 'w') return
       const { activeNote, openNoteTabs } = getState()
       if (!activeNote || openNoteTabs.length === 0 || isTextInputTarget(event.target)) return
       event.preventDefault()

@@ -1,4 +1,5 @@
 import { isComposing } from '@/lib/isComposing'
+import { getPhysicalCharacter, isNonLatinKey } from '@/lib/shortcutKey'
 import { isDesktopApp } from '@/platform/desktopBridge'
 
 export type ShortcutSurface = 'web' | 'desktop' | 'android'
@@ -35,20 +36,6 @@ const namedKeys = new Set([
 ])
 
 const macSymbols: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
-
-const charactersByCode: Record<string, string> = {
-  Minus: '-',
-  Equal: '=',
-  BracketLeft: '[',
-  BracketRight: ']',
-  Backslash: '\\',
-  Semicolon: ';',
-  Quote: "'",
-  Comma: ',',
-  Period: '.',
-  Slash: '/',
-  Backquote: '`',
-}
 
 export function detectShortcutPlatform(): ShortcutPlatform {
   const platform = navigator.platform.toLowerCase()
@@ -132,8 +119,10 @@ function normalizeKeyName(key: string): string {
   return key === 'Esc' ? 'Escape' : key
 }
 
-/** On macOS, Option changes the typed character, so the physical key is used. Elsewhere, AltGr is needed for typing. */
-function getPhysicalKey(event: KeyboardEvent, platform: ShortcutPlatform): string | undefined {
-  if (platform !== 'macos' || !event.altKey || !event.code) return undefined
-  return /^(?:Key|Digit)(.)$/.exec(event.code)?.[1] ?? charactersByCode[event.code]
+/**
+ * The character at the key's place, if the key itself types another script. Also with Option on macOS, which changes the
+ * typed character. Elsewhere, AltGr is needed for typing.
+ */
+function getPhysicalKey({ key, code, altKey }: KeyboardEvent, platform: ShortcutPlatform): string | undefined {
+  return isNonLatinKey(key) || (platform === 'macos' && altKey) ? getPhysicalCharacter(code) : undefined
 }

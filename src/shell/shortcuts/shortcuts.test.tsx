@@ -47,6 +47,9 @@ describe('matching', () => {
     ['new-note', 'macos', 'web', key('Dead', 'alt', { code: 'KeyN' }), true],
     ['heading-2', 'macos', 'web', key('™', 'meta alt', { code: 'Digit2' }), true],
     ['heading-2', 'windows', 'web', key('²', 'ctrl alt', { code: 'Digit2' }), false],
+    ['italic', 'linux', 'web', key('ш', 'ctrl', { code: 'KeyI' }), true],
+    ['italic', 'windows', 'web', key('ι', 'ctrl', { code: 'KeyI' }), true],
+    ['italic', 'windows', 'web', key('c', 'ctrl', { code: 'KeyI' }), false],
     ['shortcut-help', 'macos', 'web', key('?', 'meta shift'), true],
     ['open-settings', 'linux', 'web', key(',', 'ctrl'), false],
   ])('%s on %s, %s', (id, platform, surface, event, expected) => {
@@ -59,6 +62,7 @@ describe('matching', () => {
     expect(chord).toEqual(['Mod', 'Alt', 'S'])
     expect(matchesKeyCombo(chord ?? [], press, 'macos')).toBe(true)
     expect(chordFromKeyEvent(key('?', 'meta shift'), 'macos')).toEqual(['Mod', 'Shift', '/'])
+    expect(chordFromKeyEvent(key('И', 'ctrl shift', { code: 'KeyB' }), 'linux')).toEqual(['Mod', 'Shift', 'B'])
     expect(chordFromKeyEvent(key('Control', 'ctrl'), 'windows')).toBeUndefined()
   })
 
