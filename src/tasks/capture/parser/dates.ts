@@ -22,7 +22,7 @@ export const weekdayNames =
 const chineseDays = ['今', '明', '后', '大后']
 /** Prepositions removed together with the date: "report by Friday" becomes "report". */
 const onOrBy = '(?:\\b(?:on|by|before|for|due)\\s+)?'
-const englishYear = '(?:,?\\s*(\\d{4})(?!\\w))?'
+const englishYear = '(?:,?\\s*(\\d{4})(?!\\w)|(?!,?\\s*\\d{4}(?!\\w)))'
 const chineseYear = '(今年|明年|后年|(?<!\\d)\\d{4}年)'
 
 export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
@@ -75,13 +75,18 @@ export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 
 /** "Friday" or "next Fri.", but not "last friday", "the sun" or "sun cream". */
-const englishWeekday = `(?<!\\blast\\s)\\b(?:(?:next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|hat|lotion)\\b)(?:${weekdayNames})\\b\\.?`
+const englishWeekday = `(?<!\\blast\\s)\\b(?:(?:next|this)\\s+)?(?!(?<=\\bthe\\s)sun\\b|sun\\s+(?:cream|screen|block|glasses|hat|lotion)\\b)(?:${weekdayNames})\\b\\.?`
 /** "问一下周三 …" means this week's Wednesday; "上周三" is in the past and doesn't match. */
 const chineseWeekdays = '(?:(?<!一)下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)[一二三四五六日天]'
 const anyWeekday = `(?:${englishWeekday}|${chineseWeekdays})`
+/** Unlike a weekday, a date may end a question or stand in brackets. */
+const dateEnding = '(?=$|[\\s,，。.;；:：!！?？)）])'
 /** A weekday beside a date belongs to it: "Friday, Jan 8", "1月8日（周五）", "周五（1月8日）". */
 const weekdayBefore = `(?:${anyWeekday}(?:[,，]?\\s*|\\s*[(（](?=[\\w月日号年/ -]+[)）])))?`
-const weekdayAfter = `(?:[,，]?\\s*${anyWeekday}(?![\\w'’的次到至和或及、-])|\\s*[(（]${anyWeekday}[)）]|[)）](?<=${anyWeekday}\\s*[(（][^()（）]+[)）]))?`
+/** "Jan 9 SAT exam", "3/5 sun glasses", but not "Jan 9 Sat at 9" */
+const otherSatOrSun =
+  '(?:sat|sun)\\s+(?!(?:at|by|for|from|in|this|to|until|with|morning|afternoon|evening|night|noon)\\b)[a-z]'
+const weekdayAfter = `(?:[,，]?\\s*(?:(?!${otherSatOrSun})${englishWeekday}${dateEnding}|${chineseWeekdays}(?![的次到至和或及、-]))|\\s*[(（]${anyWeekday}[)）]|[)）](?<=${anyWeekday}\\s*[(（][^()（）]+[)）]))?`
 /** "aug 3-7" and "8月3-7日" aren't supported, and a weekday before them isn't the coming one. */
 const notDaysOfMonth = `(?![,，]?\\s*(?:(?:${monthNames})\\.?\\s+|\\d{1,2}月)\\d{1,2}[-–])`
 
@@ -143,18 +148,16 @@ export const dates: readonly Matcher<Day>[] = [
   ),
   {
     pattern: new RegExp(
-      `${onOrBy}${weekdayBefore}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}${weekdayAfter}`,
+      `${onOrBy}${weekdayBefore}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${englishYear}${weekdayAfter}${dateEnding}`,
       'gi',
     ),
-    isValidEnd: englishEnding,
     read: ([, month, day, year], context) => findDay(monthOf(month), day, year, context),
   },
   {
     pattern: new RegExp(
-      `${onOrBy}${weekdayBefore}\\b(?<!\\d\\.)(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}${weekdayAfter}`,
+      `${onOrBy}${weekdayBefore}\\b(?<!\\d\\.)(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}${weekdayAfter}${dateEnding}`,
       'gi',
     ),
-    isValidEnd: englishEnding,
     read: ([, day, month, year], context) => findDay(monthOf(month), day, year, context),
   },
   ...dayMatchers('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),

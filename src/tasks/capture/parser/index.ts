@@ -160,6 +160,8 @@ const separator = '[\\s,，。；;:：|\\0]'
 const dash = '(?<![^\\s\\0])[-–—](?![^\\s\\0])'
 const separators = new RegExp(`(?<!${separator})(?:${separator}|${dash})+`, 'g')
 
+const emptyBrackets = /[(（]\s*\0[\s\0]*[)）]/g
+
 /** Cuts out the recognized parts with the punctuation around them, unless more text belongs to them. */
 function cleanTitle(text: string, recognized: readonly TextRange[]): string {
   let marked = ''
@@ -172,6 +174,7 @@ function cleanTitle(text: string, recognized: readonly TextRange[]): string {
     position = end
   }
   return (marked + text.slice(position))
+    .replace(emptyBrackets, '\0')
     .replace(separators, (run, index: number, whole: string) => {
       if (!run.includes('\0')) return run
       return /^\0+$/.test(run) || /^(?:[.?！？]|!(?!\[))/.test(whole.slice(index + run.length)) ? '' : ' '

@@ -204,6 +204,13 @@ it.each([
   ['6月20日（周五）上午9点 家长会', '家长会 | 2025-06-20T09:00 |  | '],
   ['周五（6月20日）家长会', '家长会 | 2025-06-20 |  | '],
   ["jun 20 monday's report", "monday's report | 2025-06-20 |  | "],
+  ['Dinner (Jan 8, Fri) at 8pm', 'Dinner | 2026-01-08T20:00 |  | '],
+  ['Dinner (Jan 8) at 8pm', 'Dinner | 2026-01-08T20:00 |  | '],
+  ['Party on Jan 8, Friday! 8pm', 'Party! | 2026-01-08T20:00 |  | '],
+  ['Ferry Jan 8 Fri–Sun 9am', 'Ferry Fri–Sun | 2026-01-08T09:00 |  | '],
+  ['Jan 9 SAT exam', 'SAT exam | 2026-01-09 |  | '],
+  ['Jan 9 Sat at 9am exam', 'exam | 2026-01-09T09:00 |  | '],
+  ['Buy on 3/5 sun glasses', 'Buy sun glasses | 2026-03-05 |  | '],
 
   ['3天后下午3点 复诊', '复诊 | 2025-06-14T15:00 |  | '],
   alone('两周后下午3点拆线'),
