@@ -135,3 +135,35 @@ it('can create a folder and a note while the creation of another folder is pendi
   )
   expect(folders.filter(({ name }) => name === 'Zulu')).toHaveLength(1)
 })
+
+it('asks with the Delete key about the marked notes or the focused row, not about the open note', async () => {
+  const { page } = await openNewNote(world, 'Stays open', 'markdown')
+  for (const title of ['Marked first', 'Marked second', 'Chosen by key']) {
+    await world.request('/notes', { method: 'POST', body: { title } })
+  }
+  const question = page.getByRole('dialog')
+  const answer = async (name: string) => {
+    await question.getByRole('button', { name, exact: true }).click()
+    await question.waitFor({ state: 'detached' })
+  }
+  const second = page.getByRole('option', { name: 'Marked second' })
+  const { y } = (await second.boundingBox()) ?? {}
+  await page.getByRole('option', { name: 'Marked first' }).click({ modifiers: ['Control'] })
+  await page.getByText('1 selected').waitFor()
+  expect((await second.boundingBox())?.y).toBe(y)
+  await second.click({ modifiers: ['Control'] })
+  await page.keyboard.press('Delete')
+  expect(await question.innerText()).toMatch(/Marked (first|second)\s+Marked (first|second)/)
+  await answer('Confirm Delete')
+  await second.waitFor({ state: 'detached' })
+
+  const row = page.getByRole('treeitem', { name: 'Chosen by key' })
+  await page.getByRole('treeitem', { name: 'Stays open' }).focus()
+  await page.keyboard.press('Home')
+  while (!(await row.evaluate((element) => element === document.activeElement))) await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Delete')
+  await question.getByText('Chosen by key').waitFor()
+  await answer('Delete')
+  await row.waitFor({ state: 'detached' })
+  expect(await page.getByPlaceholder(/title/i).first().inputValue()).toBe('Stays open')
+})

@@ -19,6 +19,7 @@ import { useBulkAi } from './ai/useBulkAi'
 import { runNoteCommand, useNoteContext } from './commands'
 import type { NoteCreateKind } from './commands/createNote'
 import { useOpenNote } from './commands/openNote'
+import { confirmTrash, useDeleteKey } from './deleteKey'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { FileDropZone } from './FileDropZone'
 import type { NoteListView } from './listQuery'
@@ -114,8 +115,8 @@ function NoteListContent() {
 
   const mayMoveSelected = !isInTrash && selected.some((note) => rightsOn(note).mayMove)
 
-  const getMovableOrWarn = (): NoteListItem[] => {
-    const notes = selected.filter(isMovable)
+  const getMovableOrWarn = (listed: readonly NoteListItem[] = selected): NoteListItem[] => {
+    const notes = listed.filter(isMovable)
     if (notes.length === 0) toast.warning(t('editor.lockedBanner'))
     return notes
   }
@@ -126,6 +127,24 @@ function NoteListContent() {
     selection.clear()
     void actions.trash(notes)
   }
+
+  const confirmAndTrash = async (listed: readonly NoteListItem[]) => {
+    const notes = getMovableOrWarn(listed)
+    if (notes.length === 0 || !(await confirmTrash(notes))) return
+    selection.clear()
+    void actions.trash(notes)
+  }
+  useDeleteKey(document, (target) => {
+    const focusedId = noteIdOf(target)
+    const meant = selected.length > 0 ? selected : rows.filter(({ id }) => id === focusedId)
+    if (meant.length === 0 || !scroller.current?.checkVisibility()) return false
+    const { activeNote, noteLoadingState } = getState()
+    const isOpen = activeNote?.id === focusedId && !noteLoadingState.pendingNoteId
+    // The pane moves the open note to the trash itself, and opens the next tab.
+    if (isOpen && selected.length === 0) return false
+    if (!isInTrash) void confirmAndTrash(meant)
+    return true
+  })
 
   const moveSelected = (first?: NoteListItem) => {
     const notes = getMovableOrWarn()
@@ -161,18 +180,22 @@ function NoteListContent() {
         <NoteCalendar selectedDate={day} onSelect={setDay} onClear={() => setDay(null)} dateCounts={dayCounts} />
       )}
       <TagFilter />
-      <p className={clsx('shrink-0 px-4 pb-2 text-tertiary text-xs max-md:text-center', isCalendarShown && 'pt-2')}>
-        {rows.length > 0 || !(isLoading || hasFailed) ? t('common.noteCount', { count: rows.length }) : '\u00a0'}
-      </p>
-      {selection.ids.size > 0 && (
-        <SelectionBar
-          count={selection.ids.size}
-          tools={!isInTrash && selected.some(isWritableNote) && bulkAi.buttons}
-          onMove={mayMoveSelected ? () => moveSelected() : undefined}
-          onTrash={mayMoveSelected ? trashSelected : undefined}
-          onClear={selection.clear}
-        />
-      )}
+      {/* The selection bar takes the place of the count, so that the notes stay under the pointer. */}
+      <div className={clsx('h-6 shrink-0', isCalendarShown && 'mt-2')}>
+        {selection.ids.size > 0 ? (
+          <SelectionBar
+            count={selection.ids.size}
+            tools={!isInTrash && selected.some(isWritableNote) && bulkAi.buttons}
+            onMove={mayMoveSelected ? () => moveSelected() : undefined}
+            onTrash={mayMoveSelected ? trashSelected : undefined}
+            onClear={selection.clear}
+          />
+        ) : (
+          <p className="px-4 text-tertiary text-xs max-md:text-center">
+            {rows.length > 0 || !(isLoading || hasFailed) ? t('common.noteCount', { count: rows.length }) : '\u00a0'}
+          </p>
+        )}
+      </div>
       <FileDropZone disabled={isInTrash || !mayCreate}>
         <PullToRefresh
           scroller={scroller}

@@ -18,7 +18,7 @@ export function SelectionBar({ count, tools, onMove, onTrash, onClear }: Selecti
     <div
       role="toolbar"
       aria-label={t('noteList.selectedCount', { count })}
-      className="mx-2 mb-2 flex h-9 shrink-0 items-center gap-0.5 rounded-button bg-accent-muted pr-1 pl-2.5 pointer-coarse:h-11"
+      className="relative -top-0.5 mx-2 flex h-full items-center gap-0.5 rounded-button bg-accent-muted pr-1 pl-2"
     >
       <span className="min-w-0 flex-1 truncate font-medium text-accent-strong text-sm">
         {t('noteList.selectedCount', { count })}

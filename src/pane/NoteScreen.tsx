@@ -3,6 +3,7 @@ import { type Note, rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { useDeleteKey } from '@/notes/deleteKey'
 import { getInitialCaretTarget, markNewNoteOpened } from '@/notes/newNoteTyping'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { useAppValue } from '@/shell/store'
@@ -13,7 +14,7 @@ import { NoteBody } from './NoteBody'
 import { NoteLoad } from './NoteLoad'
 import { NoteNotice } from './NoteNotice'
 import { NotePanels } from './NotePanels'
-import { useDeleteKey, useNoteActions } from './noteActions'
+import { useNoteActions } from './noteActions'
 import { NoteOutlinePanel } from './outline/NoteOutlinePanel'
 import { PhoneOutline } from './outline/PhoneOutline'
 import { useOutlineWidth } from './outline/useOutlineWidth'
@@ -45,7 +46,13 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const [isPhoneOutlineOpen, setPhoneOutlineOpen] = useState(false)
   const isOutlineShown = !isPhone && isOutlineOpen && !isFullscreen
   const areNotesOff = useAreNotesOff()
-  useDeleteKey(rightsOn(note).mayMove && !controller.isReadOnly && !areNotesOff, actions.confirmAndTrash)
+  const isSearching = useAppValue(({ viewMode }) => viewMode === 'search')
+  useDeleteKey(window, () => {
+    const isCovered = isSwitching || isSearching
+    if (isCovered || !rightsOn(note).mayMove || controller.isReadOnly || areNotesOff) return false
+    void actions.confirmAndTrash()
+    return true
+  })
 
   const view = {
     controller,

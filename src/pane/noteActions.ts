@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { useMemo } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
@@ -6,8 +6,9 @@ import { useLatest } from '@/lib/useLatest'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { changeNotes } from '@/notes/commands/changeNotes'
 import { favorite, lock, pin } from '@/notes/commands/flags'
+import { confirmTrash } from '@/notes/deleteKey'
 import { preserveListFocus } from '@/notes/noteListFocus'
-import { showConfirmDialog, toast } from '@/shell/feedback'
+import { toast } from '@/shell/feedback'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
 import { findNeighborTab } from './tabs/tabList'
@@ -23,9 +24,6 @@ export interface NoteActions {
   confirmAndTrash(): Promise<void>
   restore(): Promise<void>
 }
-
-const keyHandlingElements =
-  'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="dialog"], [role="menu"]'
 
 /** Actions for the open note. The functions keep their identity between renders. */
 export function useNoteActions(currentController: NoteController): NoteActions {
@@ -105,29 +103,11 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         app.refreshNotes()
       },
       confirmAndTrash: async () => {
-        const isConfirmed = await showConfirmDialog({
-          title: t('sidebar.deleteNoteTitle'),
-          description: t('sidebar.deleteNoteConfirm'),
-          confirmText: t('sidebar.confirmDeleteNote'),
-          danger: true,
-        })
-        if (isConfirmed) await moveToTrash()
+        const { note } = latest.current.controller
+        const isConfirmed = note && (await confirmTrash([note]))
+        // Another note may have opened in the meantime.
+        if (isConfirmed && latest.current.controller.note?.id === note.id) await moveToTrash()
       },
     }
   }, [app, getState, openTab, context])
-}
-
-/** The Delete key asks whether to trash the open note, unless the focused element handles keys itself. */
-export function useDeleteKey(isEnabled: boolean, onDelete: () => void): void {
-  useEffect(() => {
-    if (!isEnabled) return
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'Delete' || event.defaultPrevented || event.repeat) return
-      if (event.target instanceof Element && event.target.closest(keyHandlingElements)) return
-      event.preventDefault()
-      onDelete()
-    }
-    window.addEventListener('keydown', onKeyDown)
-    return () => window.removeEventListener('keydown', onKeyDown)
-  }, [isEnabled, onDelete])
 }

@@ -281,6 +281,10 @@ export function useTreeActions(variant: TreeVariant) {
       },
 
       remove: async (node: KnowledgeTreeNode): Promise<void> => {
+        if (node.isLocked) {
+          toast.warning(t('editor.lockedBanner'))
+          return
+        }
         const mode = await askHowToRemove(node)
         if (!mode) return
         await attempt(async () => {

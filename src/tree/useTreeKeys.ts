@@ -83,6 +83,7 @@ export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: 
       ArrowLeft: () =>
         isExpanded ? actions.toggle(node) : goTo(entries.slice(0, index).findLast((above) => above.level < level)),
       F2: () => node.access.capabilities.canEdit && void actions.rename(node),
+      Delete: () => node.access.capabilities.canDelete && void actions.remove(node),
     }
     // On a button within the row, Enter and Space press the button.
     if (event.target === row) {
