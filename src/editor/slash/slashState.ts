@@ -65,7 +65,8 @@ function readSlashQuery(state: EditorState, from: number, isComposing = false): 
   if (from < 0 || end < from + 1 || end > doc.content.size) return null
   if (!doc.resolve(from).sameParent(doc.resolve(end)) || charAtPosition(state, from) !== '/') return null
   const query = doc.textBetween(from + 1, end, undefined, leafCharacter)
-  return /[\s/]/.test(query) ? null : query
+  // An input method may show its letters with spaces between them: "ren wu". Those that the user types come last.
+  return (isComposing ? /\/|\s$/ : /[\s/]/).test(query) ? null : query
 }
 
 function isNewSlashCharacter(transaction: Transaction, before: EditorState, position: number): boolean {
