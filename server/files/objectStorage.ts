@@ -32,6 +32,8 @@ export async function openObjectStorage(settings: StorageSettings) {
   if (!settings.allowPrivateNetwork && isPrivateHost(hostname)) {
     throw invalid('This address is in a private network.', '该地址位于内网')
   }
+  // Otherwise it warns that its later versions will need a newer Node.js.
+  process.env.AWS_SDK_JS_NODE_VERSION_SUPPORT_WARNING_DISABLED = 'true'
   const { S3Client, PutObjectCommand, GetObjectCommand, HeadObjectCommand, DeleteObjectCommand } = await import(
     '@aws-sdk/client-s3'
   )
