@@ -153,12 +153,13 @@ async function importFileRecords(
     await linkUpdater.updateLinks()
     for (const { path, originalTarget } of await ids.completeLinks())
       problems.add(missingFileLines.missing(path, originalTarget))
-    if (stored.length === total) ids.releaseIds()
   } catch (error) {
     console.error('[import] failed:', error)
     const reason = messageOf(error)
     report('error', t('importedNotes.stoppedAfter', { reason, count: stored.length }))
     return { success: false, count: stored.length, stored, problems: [...problems] }
+  } finally {
+    await ids.releaseIds(stored.map(({ name }) => name))
   }
   for (const line of listOmittedFiles(records, referencedPaths)) problems.add(line)
   const missing = problems.size > 0 ? t('importedNotes.notComplete', { length: problems.size }) : ''

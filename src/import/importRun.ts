@@ -66,8 +66,8 @@ interface ReservationTarget {
 }
 
 /**
- * Assigns ids to notes before they are stored, so that they can link to one another. Until `releaseIds` is called, a
- * retry uses the same ids, also after the window was closed.
+ * Assigns ids to notes before they are stored, so that they can link to one another. A retry uses the same ids until all
+ * notes are released, also after the window was closed.
  */
 export async function reserveNoteIds(
   { workspaceId, folder, format }: ReservationTarget,
@@ -117,7 +117,11 @@ export async function reserveNoteIds(
       }
       return unresolvedLinks
     },
-    releaseIds: reserved.release,
+    /** Call at the end of the import. `paths`: the notes that are stored, by default all. */
+    releaseIds(paths: Iterable<string> = ids.keys()): Promise<void> {
+      const finishedPaths = new Set(paths)
+      return reserved.release(notes.filter(({ path }) => finishedPaths.has(path)).map(keyOf))
+    },
   }
 }
 

@@ -21,7 +21,7 @@ async function openImport(trashedIds: readonly string[] = []) {
     ...page,
     async reserve(...files: string[]) {
       const { ids, release } = await reserveIds(files, 'personal')
-      return { ids: files.map((file) => ids.get(file) as string), release }
+      return { ids: files.map((file) => ids.get(file) as string), release: (stored = files) => release(stored) }
     },
   }
 }
@@ -47,7 +47,7 @@ it('continues an import whose window was closed with the same ids, until it is f
   const repeated = await repeating
   expect(repeated.ids[0]).not.toBe(a)
   expect(repeated.ids[1]).toBe(b)
-  repeated.release()
+  await repeated.release()
   expect((await (await openImport()).reserve('b')).ids).not.toEqual([b])
 })
 
@@ -63,6 +63,30 @@ it('keeps the ids of an interrupted import if storage is full when it is repeate
   const third = await openImport()
   const repeated = await third.reserve('a', 'b')
   expect(repeated.ids).toEqual(ids)
-  repeated.release()
+  await repeated.release()
   expect((await third.reserve('a')).ids).not.toContain(ids[0])
+})
+
+it('continues an import until all of its files are stored, and imports stored files alone as new notes', async () => {
+  const first = await openImport()
+  const whole = await first.reserve('a', 'b', 'c')
+  await whole.release(['a'])
+  const [b] = whole.ids.slice(1)
+  const one = await first.reserve('b')
+  expect(one.ids).toEqual([b])
+  await one.release()
+  const copy = await first.reserve('a', 'b')
+  expect(whole.ids).not.toContain(copy.ids[0])
+  expect(copy.ids).not.toContain(b)
+  await copy.release()
+  first.leave()
+
+  const next = await openImport()
+  const alone = await next.reserve('a')
+  expect(alone.ids).not.toContain(whole.ids[0])
+  await alone.release()
+  const rest = await next.reserve('a', 'b', 'c')
+  expect(rest.ids).toEqual(whole.ids)
+  await rest.release()
+  expect((await next.reserve('c')).ids).not.toEqual(whole.ids.slice(2))
 })

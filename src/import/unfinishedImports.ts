@@ -7,9 +7,14 @@ import { isOtherPageOpen, openUnsentStore, recheckOtherPages } from '@/offline'
  * a repeated one sends the same ids, and the server skips the notes that it has already stored.
  */
 
+/** Older versions don't store `isFinished`. */
+type StoredId = [file: string, id: string, isFinished?: boolean]
+
 interface UnfinishedImport {
   /** Note ids by file, see `reserveIds`. */
   ids: ReadonlyMap<string, string>
+  /** Files that are stored. An import of these alone is a new one, with new ids. */
+  finishedFiles: ReadonlySet<string>
   forget(): void
 }
 
@@ -20,19 +25,24 @@ const maxAge = 7 * 86_400_000
 const importsOfThisWindow = new Set<UnfinishedImport>()
 
 /**
- * Returns an id for each file. `files`: strings that identify a file and its target. Files of an unfinished import keep
- * their ids, unless another open window is running that import. Call `release` at the end of the import.
+ * Returns an id for each file. `files`: strings that identify a file and its target. An import that includes unfinished
+ * files of an earlier one continues it with the same ids, unless another open window is running that import. Call
+ * `release` at the end of the import, with the files that are stored.
  */
 export async function reserveIds(files: readonly string[], workspaceId: string) {
   const unfinished = [...(await listInterrupted()), ...importsOfThisWindow]
-  const earlier = unfinished.filter(({ ids }) => files.some((file) => ids.has(file)))
+  const earlier = unfinished.filter(({ ids, finishedFiles }) =>
+    files.some((file) => ids.has(file) && !finishedFiles.has(file)),
+  )
   const ids = new Map(earlier.flatMap((one) => [...one.ids]))
   if (ids.size > 0) await dropTrashed(ids, workspaceId)
+  const finishedFiles = new Set(earlier.flatMap((one) => [...one.finishedFiles]).filter((file) => ids.has(file)))
   for (const file of files) if (!ids.has(file)) ids.set(file, randomUuid())
 
   const recordId = randomUuid()
   const current: UnfinishedImport = {
     ids,
+    finishedFiles,
     forget() {
       importsOfThisWindow.delete(current)
       store.delete(recordId)
@@ -42,12 +52,21 @@ export async function reserveIds(files: readonly string[], workspaceId: string) 
   function forgetEarlier(): void {
     for (const one of earlier) one.forget()
   }
+  async function save(): Promise<void> {
+    const entries: StoredId[] = [...ids].map(([file, id]) => [file, id, finishedFiles.has(file)])
+    // A file, since there may be thousands of ids.
+    const isFileSaved = await store.saveFile(recordId, fileName, new Blob([JSON.stringify(entries)]))
+    // If storage is full, the earlier records stay until the end of this import.
+    if (isFileSaved && store.save(recordId, null)) forgetEarlier()
+  }
+  async function release(storedFiles: readonly string[]): Promise<void> {
+    for (const file of storedFiles) finishedFiles.add(file)
+    if ([...ids.keys()].every((file) => finishedFiles.has(file))) current.forget()
+    else await save()
+  }
   importsOfThisWindow.add(current)
-  // A file, since there may be thousands of ids.
-  const isFileSaved = await store.saveFile(recordId, fileName, new Blob([JSON.stringify([...ids])]))
-  // If storage is full, the earlier records stay until the end of this import.
-  if (isFileSaved && store.save(recordId, null)) forgetEarlier()
-  return { ids: ids as ReadonlyMap<string, string>, release: current.forget }
+  await save()
+  return { ids: ids as ReadonlyMap<string, string>, release }
 }
 
 /** Imports of windows that were closed. */
@@ -60,13 +79,16 @@ async function listInterrupted(): Promise<UnfinishedImport[]> {
       forget()
       continue
     }
-    const file = await readIds(record.id)
-    if (file) interrupted.push({ ids: new Map(file), forget })
+    const entries = await readIds(record.id)
+    if (!entries) continue
+    const ids = new Map(entries.map(([file, id]) => [file, id]))
+    const finishedFiles = new Set(entries.flatMap(([file, , isFinished]) => (isFinished ? file : [])))
+    interrupted.push({ ids, finishedFiles, forget })
   }
   return interrupted
 }
 
-async function readIds(recordId: string): Promise<[file: string, id: string][] | null> {
+async function readIds(recordId: string): Promise<StoredId[] | null> {
   try {
     const file = await store.readFile(recordId, fileName)
     return file && JSON.parse(await file.text())

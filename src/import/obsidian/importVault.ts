@@ -92,6 +92,8 @@ async function runVaultImport(
   const previousPaths = new Set(previous?.allStoredPaths)
   /** Notes that are stored already, or may be stored by a retry. Links to them stay. */
   const expectedPaths = new Set(previousPaths)
+  /** Notes that are stored without some of their files. A retry may complete them. */
+  const incompletePaths = new Set<string>()
   const linkableNotes = scan.entries.filter(
     ({ kind, selected, vaultPath }) => kind === 'note' && (selected || previousPaths.has(vaultPath)),
   )
@@ -120,6 +122,7 @@ async function runVaultImport(
       if (isRetryableError(error)) expectedPaths.add(vaultPath)
     },
     onIncomplete({ entry: { vaultPath } }, error, file) {
+      incompletePaths.add(vaultPath)
       const reason = messageOf(error)
       errors.push(
         file
@@ -195,7 +198,7 @@ async function runVaultImport(
   for (const { path, originalTarget } of await ids.completeLinks((path) => expectedPaths.has(path))) {
     missing.add(missingFileLines.missing(path, originalTarget))
   }
-  if (errors.length === 0) ids.releaseIds()
+  await ids.releaseIds(errors.length > 0 ? result.storedPaths.filter((path) => !incompletePaths.has(path)) : undefined)
 
   result.allStoredPaths.push(...previousPaths, ...result.storedPaths)
   result.referencedPaths.push(...referenced)

@@ -101,6 +101,8 @@ async function runYoudaoImport(
   }
   const { errors, storedPaths } = result
   const previousPaths = new Set(previous?.storedPaths)
+  /** Notes that are stored without some of their files. A retry may complete them. */
+  const incompletePaths = new Set<string>()
   const selectedEntries = scan.entries
     .filter(({ selected, kind }) => selected && kind !== 'skipped')
     .map((entry, position) => ({ entry, position }))
@@ -144,6 +146,7 @@ async function runYoudaoImport(
       if (isRetryableError(error)) expectedPaths.add(pathOf(entry))
     },
     onIncomplete({ entry }, error, file) {
+      incompletePaths.add(entry.relPath)
       errors.push(`${(file && entriesByVaultPath.get(file.vaultPath)?.relPath) ?? entry.relPath}: ${messageOf(error)}`)
     },
   })
@@ -183,7 +186,9 @@ async function runYoudaoImport(
     }
   }
 
-  if (errors.length === 0) ids.releaseIds()
+  const finishedPaths = new Set(storedPaths.filter((path) => !incompletePaths.has(path)))
+  const finishedEntries = scan.entries.filter(({ relPath }) => finishedPaths.has(relPath))
+  await ids.releaseIds(errors.length > 0 ? finishedEntries.map(pathOf) : undefined)
 
   /** Imports a text with the files that it refers to. These don't become notes. */
   async function importTextNote(entry: YoudaoScanEntry, position: number, text: string): Promise<void> {
