@@ -34,7 +34,7 @@ export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   /** Name of the close button, for dialogs in which closing is a choice, such as "Not now". */
   closeLabel?: string
   headerEnd?: ReactNode
-  /** By default the first text field, or the dialog itself if it has none. The text of a field is selected. */
+  /** By default the first text field of a small dialog, or else the dialog itself. The text of a field is selected. */
   initialFocus?: RefObject<HTMLElement | null>
 }
 
@@ -77,8 +77,9 @@ export function Dialog({
               openedAt.current = performance.now()
               event.preventDefault()
               const dialog = event.currentTarget as HTMLElement
-              // On touch devices, the keyboard would cover a dialog that nobody has read yet.
-              focusField(initialFocus?.current ?? (isTouchDevice() ? null : findTextField(dialog)) ?? dialog)
+              // Large dialogs are read first. On touch devices, the keyboard would cover even a small one.
+              const field = fillsPhone || isTouchDevice() ? null : findTextField(dialog)
+              focusField(initialFocus?.current ?? field ?? dialog)
             }}
             onCloseAutoFocus={returnFocus}
             onInteractOutside={(event) => {
