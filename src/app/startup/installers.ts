@@ -5,6 +5,7 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
 import { confineUndoToFocusedField } from '@/ui/confineUndo'
 import { ignoreWheelOnNumbers } from '@/ui/ignoreWheelOnNumbers'
 import { trackLastTextField } from '@/ui/returnFocus'
+import { tolerateTranslation } from '@/ui/tolerateTranslation'
 import { bufferOpenedFiles } from '../layout/openedFiles'
 import { installEditorPerfRunner } from '../performance/install'
 import { middlewareInstallers } from './middleware'
@@ -19,6 +20,7 @@ export const installers: readonly (() => void)[] = [
   bufferOpenedFiles,
   trackLastTextField,
   ignoreWheelOnNumbers,
+  tolerateTranslation,
   confineUndoToFocusedField,
   installFieldPasteHandler,
   applyStoredCodeBlockTheme,
