@@ -5,7 +5,8 @@ import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { canBuild, installPackages, modified } from './installPackages.mjs'
+import { checkNode } from './checkNode.mjs'
+import { canBuild, ensure, installPackages, modified, prepareDatabase } from './installPackages.mjs'
 import { serverArguments } from './joinServer.mjs'
 import { keepRunning } from './keepRunning.mjs'
 
@@ -19,42 +20,37 @@ checkNode()
 // A release with a built client and installed server packages is complete.
 const isReady =
   !dev && !canBuild(root) && ['dist/index.html', 'node_modules/tsx'].every((path) => existsSync(join(root, path)))
-if (!isReady && !installPackages(root))
-  stop('The packages could not be installed. Is the network there? The lines above say more.')
+if (!(isReady ? prepareDatabase(root) : installPackages(root)))
+  stop('The packages could not be installed; the lines above say why.')
 if (dev) startDevelopment()
 else {
-  if (!isReady) buildClient()
+  if (!isReady) ensure(root, isClientCurrent, buildClient)
   await startServer()
 }
 
-function checkNode() {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major > 20 || (major === 20 && minor >= 19)) return
-  stop(`sorna-note needs Node.js 20.19 or later; this is ${process.versions.node}.`)
-}
-
-function buildClient() {
+function isClientCurrent() {
   const built = modified(join(root, 'dist/index.html'))
   const sources = ['src', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json']
-  if (built > 0 && sources.every((source) => newestIn(join(root, source)) <= built)) return
+  return built > 0 && sources.every((source) => newestIn(join(root, source)) <= built)
+}
+
+/** Into a folder of its own at first: until the build is complete, a running server needs the one before. */
+function buildClient() {
   console.log('Building the application …')
-  const assets = join(root, 'dist/assets')
-  const earlier = join(root, '.cache/assets')
-  move(assets, earlier)
+  const fresh = join(root, '.cache/client')
   const result = spawnSync(
     process.execPath,
-    [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn'],
-    {
-      cwd: root,
-      stdio: 'inherit',
-    },
+    [
+      join(root, 'node_modules/vite/bin/vite.js'),
+      ...['build', '--logLevel', 'error', '--bypass-lock', '--emptyOutDir', '--outDir', fresh],
+    ],
+    { cwd: root, stdio: 'inherit' },
   )
-  if (result.status !== 0) {
-    move(earlier, assets)
-    stop('The application could not be built; the lines above say why.')
-  }
+  if (result.status !== 0) stop('The application could not be built; the lines above say why.')
   // Open pages continue to use the files of their own build until they are reloaded.
-  move(earlier, join(root, 'dist/before/assets'))
+  move(join(root, 'dist/assets'), join(fresh, 'before/assets'))
+  move(fresh, join(root, 'dist'))
+  return true
 }
 
 function move(folder, place) {

@@ -7,10 +7,12 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { checkNode } from './checkNode.mjs'
 import { findChromium } from './chromium.mjs'
 import { installPackages } from './installPackages.mjs'
 import { tryOwnPackages } from './ownPackages.mjs'
 
+checkNode()
 const root = join(fileURLToPath(import.meta.url), '../..')
 const reports = mkdtempSync(join(tmpdir(), 'sorna-test-'))
 /** The journeys' own client: `dist` belongs to the application that may be running, or being built, beside them. */
