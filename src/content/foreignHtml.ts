@@ -24,6 +24,7 @@ export function adaptForeignHtml(body: HTMLElement): HTMLElement {
   for (const item of body.querySelectorAll('li')) convertCheckBox(item)
   for (const list of body.querySelectorAll<HTMLElement>('ul, ol')) splitTaskLists(list)
   for (const list of body.querySelectorAll('ol')) splitAtItemNumbers(list)
+  for (const struckText of body.querySelectorAll('strike')) struckText.replaceWith(copyAsTag(struckText, 's'))
   for (const quote of body.querySelectorAll('q')) quote.replaceWith('“', ...quote.childNodes, '”')
   for (const foot of body.querySelectorAll('table > tfoot')) foot.parentElement?.append(foot)
   for (const caption of body.querySelectorAll('table > caption')) {

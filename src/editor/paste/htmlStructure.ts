@@ -1,7 +1,8 @@
 import { monospaceFonts } from './copiedCode'
 
 /** Elements that plain text can't represent. If the HTML has any, it is used, even if the text looks like code. */
-const structureSelector = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]:not([href^="#"]),[data-latex]'
+const structureSelector =
+  'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]:not([href^="#"]),[data-latex],[data-footnote-def],.sdfootnotesym,.sdendnotesym'
 /** Detects spreadsheets by their HTML: a single cell or column has no tabs in its text. */
 const spreadsheet = /urn:schemas-microsoft-com:office:excel|<google-sheets-html-origin|\bdata-sheets-/i
 /** LibreOffice uses the same generator tag for tables and texts. */
@@ -44,6 +45,7 @@ function isInCode(element: Element): boolean {
 const emphasisStyles = [
   { name: 'fontWeight', tags: 'b, strong', applied: /^(?:bold|bolder|[6-9]00)$/ },
   { name: 'fontStyle', tags: 'i, em', applied: /^(?:italic|oblique)/ },
+  { name: 'textDecoration', tags: 's, strike, del', applied: /line-through/ },
 ] as const
 
 /** The innermost element with a style decides: word processors wrap everything in `<b>` and reset it further in. */

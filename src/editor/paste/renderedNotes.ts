@@ -1,11 +1,16 @@
 import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { inlineFormulas } from '@/content/inlineFormula'
 
-/* Converts HTML copied from our previews and shared pages, and from sites that render notes alike, to note blocks. */
+/*
+ * Converts HTML copied from our previews and shared pages, and from sites that render notes alike, to note blocks. Also
+ * footnotes of LibreOffice.
+ */
 
 const codeHeaderSelector = '.code-view > header, .shared-code-toolbar'
-const footnoteSelector = 'section[data-footnotes] li[id], .shared-footnote-def'
-const backLinkSelector = '[data-footnote-backref], .shared-footnote-def-marker'
+const footnoteSelector =
+  'section[data-footnotes] li[id], .shared-footnote-def, div[id^="sdfootnote"], div[id^="sdendnote"]'
+const backLinkSelector = '[data-footnote-backref], .shared-footnote-def-marker, .sdfootnotesym, .sdendnotesym'
+const referenceSelector = 'a[data-footnote-ref], a[data-footnote-jump], a.sdfootnoteanc, a.sdendnoteanc'
 /** Text between dollar signs is a formula only if it also matches this: it could be prices. */
 const latexSyntax = /\\[a-z]|[\^_][{\da-z]/i
 const displayFormula = /^\s*\$\$([^$]+)\$\$\s*$/
@@ -44,6 +49,8 @@ function convertFootnotes(body: HTMLElement): void {
     const identifier = number ?? String(index + 1)
     for (const link of footnote.querySelectorAll(backLinkSelector)) link.remove()
     numbers.set(footnote.id, identifier)
+    // References of LibreOffice lead to the number in the footnote.
+    numbers.set(`${footnote.id}sym`, identifier)
     const definition = body.ownerDocument.createElement('div')
     definition.setAttribute('data-footnote-def', identifier)
     definition.setAttribute('data-footnote-identifier', identifier)
@@ -52,7 +59,7 @@ function convertFootnotes(body: HTMLElement): void {
     body.append(definition)
   }
   for (const section of body.querySelectorAll('section[data-footnotes]')) section.remove()
-  for (const link of body.querySelectorAll<HTMLAnchorElement>('a[data-footnote-ref], a[data-footnote-jump]')) {
+  for (const link of body.querySelectorAll<HTMLAnchorElement>(referenceSelector)) {
     const identifier = numbers.get(/#(.+)$/.exec(link.getAttribute('href') ?? '')?.[1] ?? '')
     const replaced = link.closest('sup') ?? link
     const reference = body.ownerDocument.createElement('sup')

@@ -139,6 +139,12 @@ it.each([
     vsCode('leaves <span style="font-weight: bold;">at</span> 9:40'),
     'leaves at 9:40',
   ],
+  ['a line through them', 'leaves at <strike>8:40</strike> 9:40', 'leaves at ~~8:40~~ 9:40'],
+  [
+    'a footnote of a word processor',
+    '<p>leaves at 9:40<a class="sdfootnoteanc" name="sdfootnote1anc" href="#sdfootnote1sym"><sup>1</sup></a></p><div id="sdfootnote1"><p class="sdfootnote"><a class="sdfootnotesym" name="sdfootnote1sym" href="#sdfootnote1anc">1</a>50 km</p></div>',
+    'leaves at 9:40[^1]\n\n[^1]: 50 km',
+  ],
 ])('words of a page that are marked by %s', async (_, html, expected) => {
   const places = createInsertAnchors()
   const view = new EditorView({ extensions: [places.extension, copiedHtmlHandlers(places)], parent: document.body })
