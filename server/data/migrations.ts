@@ -1387,4 +1387,11 @@ export const migrations: readonly Migration[] = [
     ) WITHOUT ROWID`,
   },
   { name: 'Markdown links in lists', up: recordMarkdownLinks },
+  // The index had letters with accents as macOS writes them in file names: й as two characters, 한 as three.
+  {
+    name: 'composed titles are searched',
+    up: `INSERT OR IGNORE INTO notes_to_index SELECT id FROM notes
+         WHERE title GLOB '*[' || char(768) || '-' || char(879) || char(1619) || '-' || char(1621)
+           || char(4352) || '-' || char(4607) || char(12441) || char(12442) || ']*'`,
+  },
 ]

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { countMatches, excerpt, matchExpression, queryTerms } from './searchText'
+import { countMatches, excerpt, matchExpression, queryTerms, toIndexedText } from './searchText'
 
 it('limits the number of words of a query', () => {
   const words = (query: string) =>
@@ -21,4 +21,10 @@ it('finds matches in long texts, regardless of accents and spaces', () => {
   expect(countMatches(text, ['naive'])).toBe(10_000)
   // This used to overflow the stack.
   expect(countMatches(`汉${' '.repeat(8_000_000)}汉 字`, ['汉字'])).toBe(1)
+})
+
+it.each(['Чайковский', 'ガラス', '한국어', 'Ελλάδα', 'café'])('finds %s as macOS writes it in file names', (word) => {
+  const title = `1 ${word} 2`.normalize('NFD')
+  expect(toIndexedText(title)).toBe(toIndexedText(`1 ${word} 2`))
+  expect(countMatches(title, queryTerms(word))).toBe(1)
 })

@@ -32,7 +32,10 @@ const maxMatches = 10_000
 const patternCache = new WeakMap<readonly string[], RegExp>()
 
 export function toIndexedText(text: string): string {
-  return text.replace(symbols, symbolWord).replace(ideographs, (run) => ` ${[...run].join(' ')} `)
+  return text
+    .normalize('NFC')
+    .replace(symbols, symbolWord)
+    .replace(ideographs, (run) => ` ${[...run].join(' ')} `)
 }
 
 /** Cached, since long texts contain thousands of symbols. */

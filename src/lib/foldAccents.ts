@@ -12,9 +12,8 @@ interface Folded {
 
 /** For searches in which "cafe" finds "café". */
 export function foldAccents(text: string): Folded {
-  if (!accentedPattern.test(text)) return { text, plain: text }
   const composed = text.normalize('NFC')
-  return { text: composed, plain: removeAccents(composed) }
+  return { text: composed, plain: accentedPattern.test(composed) ? removeAccents(composed) : composed }
 }
 
 /** Works on character codes: `replace` would take seconds for texts with millions of accents. */

@@ -155,12 +155,14 @@ export function getNodeAncestors(
 
 /** The matching nodes with their ancestors. */
 export function filterTreeByTitle(nodes: readonly KnowledgeTreeNode[], query: string): readonly KnowledgeTreeNode[] {
-  const searchText = query.trim().toLocaleLowerCase()
+  // Older imports from macOS have titles with "é" as two characters.
+  const normalize = (text: string) => text.normalize('NFC').toLocaleLowerCase()
+  const searchText = normalize(query.trim())
   if (!searchText) return nodes
   const byId = indexTreeNodes(nodes)
   const matchingIds = new Set<string>()
   for (const node of nodes) {
-    if (!node.title.toLocaleLowerCase().includes(searchText)) continue
+    if (!normalize(node.title).includes(searchText)) continue
     for (
       let current: KnowledgeTreeNode | undefined = node;
       current && !matchingIds.has(current.id);
