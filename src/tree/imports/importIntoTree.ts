@@ -100,11 +100,13 @@ async function importFiles(
   const missingFiles = new Set<string>()
   try {
     const notebookId = await resolveImportNotebook(context)
-    for (const file of files) {
+    for (const file of files.map(withComposedName)) {
       try {
-        const noteId = await (isDocxName(file.name)
-          ? importDocx(notebookId, file)
-          : importMarkdown(notebookId, file, missingFiles))
+        const isMarkdown = isMarkdownName(file.name)
+        if (!isMarkdown && !isDocxName(file.name)) throw new Error(t('treeImport.notDocx'))
+        const noteId = await (isMarkdown
+          ? importMarkdown(notebookId, file, missingFiles)
+          : importDocx(notebookId, file))
         await moveToParent(noteId, notebookId, context.parent)
         created.push(noteId)
       } catch (error) {
@@ -121,6 +123,10 @@ async function importFiles(
   reportMissingFiles([...missingFiles])
   return created[0] ?? null
 }
+
+/** macOS writes "é" as two characters, which no search for "é" finds. */
+const withComposedName = (file: File) =>
+  new File([file], file.name.normalize('NFC'), { type: file.type, lastModified: file.lastModified })
 
 function findRefusal(files: readonly File[], parent: KnowledgeTreeNode | null): string | null {
   if (isRunning) return t('treeImport.isBusy')

@@ -21,6 +21,7 @@ const zhCN = {
     otherFiles: '，已忽略 {{ignored}} 个不支持的文件',
     documentsIn: '已将 {{count}} 个文档导入“{{place}}”',
     tooLarge: '文件超过 20.0 MB 限制',
+    notDocx: '不是 .docx 文档，请先将其另存为 .docx',
     untitledMarkdown: '未命名 Markdown',
   },
 }
@@ -46,6 +47,7 @@ const en = {
     otherFiles: '; {{ignored|unsupported file was|unsupported files were}} ignored',
     documentsIn: '{{count|document is|documents are}} in “{{place}}”',
     tooLarge: 'is larger than 20.0 MB',
+    notDocx: 'is not a .docx document. Please save it as one first.',
     untitledMarkdown: 'Untitled Markdown',
   },
 }
