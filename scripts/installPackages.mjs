@@ -108,7 +108,7 @@ function buildDatabase(root) {
 
 function npm(root, args, stderr) {
   const cache = process.env.npm_config_cache ?? join(homedir(), '.npm')
-  return spawnSync('npm', [...args, '--no-audit', '--no-fund'], {
+  return spawnSync('npm', [...args, '--no-audit', '--no-fund', '--no-update-notifier'], {
     cwd: root,
     stdio: ['ignore', 'ignore', stderr],
     encoding: 'utf8',
