@@ -5,11 +5,10 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { followList } from '@/api/followList'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
-import { clamp } from '@/lib/clamp'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
-import { Input } from '@/ui/Input'
+import { NumberInput } from '@/ui/NumberInput'
 import { refusalText } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { useFreshLoad } from '../panels/useFreshLoad'
@@ -190,18 +189,12 @@ function NewReminderForm({ existingOffsets, onAdd, onCancel }: NewReminderFormPr
       <div className="flex flex-wrap items-center gap-1.5 text-sm text-tertiary">
         {offsetFields.map(({ name, max, unit }) => (
           <span key={name} className="flex items-center gap-1">
-            <Input
-              type="number"
+            <NumberInput
               min={0}
               max={max}
-              value={String(custom[name])}
+              value={custom[name]}
               aria-label={t(unit)}
-              onChange={(event) =>
-                setCustom({
-                  ...custom,
-                  [name]: clamp(Number.parseInt(event.target.value, 10) || 0, 0, max),
-                })
-              }
+              onChange={(value) => setCustom({ ...custom, [name]: value })}
               className="w-14"
             />
             {t(unit)}

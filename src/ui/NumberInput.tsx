@@ -1,0 +1,33 @@
+import { useState } from 'react'
+import { clamp } from '@/lib/clamp'
+import { Input, type InputProps } from './Input'
+
+interface NumberInputProps extends Omit<InputProps, 'type' | 'value' | 'onChange' | 'onFocus' | 'onBlur'> {
+  value: number
+  min: number
+  max: number
+  onChange(value: number): void
+}
+
+/**
+ * A whole number. The typed text may be empty or out of range: `onChange` receives the nearest allowed number, and the
+ * field shows it once it is left.
+ */
+export function NumberInput({ value, min, max, onChange, ...rest }: NumberInputProps) {
+  const [draft, setDraft] = useState<string | null>(null)
+  return (
+    <Input
+      {...rest}
+      type="number"
+      min={min}
+      max={max}
+      value={draft ?? String(value)}
+      onChange={({ target }) => {
+        setDraft(target.value)
+        onChange(clamp(Number.parseInt(target.value, 10) || 0, min, max))
+      }}
+      onFocus={({ target }) => target.select()}
+      onBlur={() => setDraft(null)}
+    />
+  )
+}
