@@ -9,7 +9,7 @@ function Count({ count, save }: { count: string; save(typed: string): void }) {
 
 it('follows its value until the user types, and saves only typed text', async () => {
   const save = vi.fn()
-  const { rerender } = render(<Count count="5" save={save} />)
+  const { rerender, unmount } = render(<Count count="5" save={save} />)
   const field = screen.getByRole<HTMLInputElement>('textbox')
   rerender(<Count count="9" save={save} />)
   await userEvent.click(field)
@@ -21,4 +21,7 @@ it('follows its value until the user types, and saves only typed text', async ()
   await userEvent.tab()
   expect(save.mock.calls).toEqual([['91']])
   expect(field.value).toBe('7')
+  await userEvent.type(field, '3')
+  unmount()
+  expect(save).toHaveBeenLastCalledWith('73')
 })
