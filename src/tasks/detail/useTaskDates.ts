@@ -30,7 +30,8 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
   useEffect(() => {
     const next = datesOf(task)
     setDates(next)
-    setAllDay(isAllDayTask(task))
+    // Never switches on by itself: that would remove the time fields during typing.
+    setAllDay((isOn) => isOn && isAllDayTask(task))
     setRangeInvalid(false)
     if (next.startTime || next.dueTime) setTimes(next)
   }, [task.startDate, task.dueDate, task.dueAt])
