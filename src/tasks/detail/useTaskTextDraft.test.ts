@@ -1,5 +1,5 @@
 import { act, renderHook } from '@testing-library/react'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { TaskChange } from '@/api/routes/tasks'
 import { useTaskTextDraft } from './useTaskTextDraft'
 
@@ -75,4 +75,23 @@ it('merges concurrent changes to a title, and sends the merge base', async () =>
   expect(result.current.text).toBe('Please call Ann today')
   await act(() => result.current.commit())
   expect(saves).toEqual([['Please call Ann today', 'Call Ann today']])
+})
+
+it('saves a description while its last word is still open in an input method, and again once it is finished', async () => {
+  vi.useFakeTimers({ now: Date.now() })
+  const sent: unknown[] = []
+  const save = async ({ description }: TaskChange) => sent.push(description) > 0
+  const task = { taskId: 'composed', field: 'description', title: 'Task', stored: '' } as const
+  const { result } = renderHook(() => useTaskTextDraft({ ...task, isListed: true, isDeleted: false, save }))
+  act(() => result.current.onCompositionStart())
+  act(() => result.current.change('买 niu'))
+  await act(() => vi.advanceTimersByTimeAsync(1000))
+  expect(sent).toEqual([])
+  await act(() => vi.advanceTimersByTimeAsync(3000))
+  expect(sent).toEqual(['买 niu'])
+  act(() => result.current.change('买 牛奶'))
+  act(() => result.current.onCompositionEnd())
+  await act(() => vi.advanceTimersByTimeAsync(1000))
+  expect(sent).toEqual(['买 niu', '买 牛奶'])
+  vi.useRealTimers()
 })

@@ -26,7 +26,7 @@ interface TextDraftOptions {
   save(change: TaskChange, base: TaskChange): Promise<boolean>
 }
 
-/** Milliseconds: a description is saved after each typing pause, and at least every `maxDelay`. */
+/** Milliseconds: a description is saved after each typing pause, and at least every `maxDelay` between two words. */
 const delay = 1000
 const maxDelay = 4000
 /** Drafts with a pending save, which a reopened field continues to use. */
@@ -77,6 +77,13 @@ export function useTaskTextDraft({ taskId, field, stored, title, isListed, isDel
       if (await draft.save(send)) hasSaved = true
       flushSync(mergeServerText)
     }
+    const commitLater = () => {
+      clearTimeout(timer)
+      typedSince ||= Date.now()
+      // Some input methods keep the last word open until the next one.
+      const wait = isComposing ? maxDelay : Math.min(delay, typedSince + maxDelay - Date.now())
+      timer = setTimeout(() => void commit(), Math.max(0, wait))
+    }
     return {
       mergeServerText,
       commit,
@@ -90,11 +97,7 @@ export function useTaskTextDraft({ taskId, field, stored, title, isListed, isDel
       change: (next: string) => {
         draft.type(next)
         setText(next)
-        if (field === 'title') return
-        clearTimeout(timer)
-        typedSince ||= Date.now()
-        const wait = Math.min(delay, typedSince + maxDelay - Date.now())
-        timer = setTimeout(() => !isComposing && void commit(), Math.max(0, wait))
+        if (field === 'description') commitLater()
       },
       onCompositionStart: () => {
         isComposing = true
@@ -102,6 +105,7 @@ export function useTaskTextDraft({ taskId, field, stored, title, isListed, isDel
       onCompositionEnd: () => {
         isComposing = false
         mergeServerText()
+        if (typedSince) commitLater()
       },
     }
   }, [draft, field])
