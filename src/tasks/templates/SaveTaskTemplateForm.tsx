@@ -8,6 +8,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
+import { useFieldLayer } from '@/ui/layers'
 import { buildTemplateItems } from './items'
 import '../texts'
 
@@ -46,6 +47,7 @@ function TemplateForm({ task, allTasks, onClose }: SaveTaskTemplateFormProps & {
 
   return (
     <form
+      {...useFieldLayer(true, onClose)}
       onSubmit={(event) => {
         event.preventDefault()
         if (name.trim() && !isBusy) void create()
