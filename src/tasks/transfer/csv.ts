@@ -77,9 +77,10 @@ export function taskBackupToCsv(value: TaskBackup): string {
   return `\ufeff${columnNames.join(',')}\r\n${records.join('\r\n')}`
 }
 
+/** Also quotes the separators of other spreadsheets. */
 function quoteCell(value: unknown): string {
   const text = value === null || value === undefined ? '' : String(value)
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
+  return /[",;\t\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
 /** Detects the separator: spreadsheets use semicolons in locales with a decimal comma. Column names contain neither. */
