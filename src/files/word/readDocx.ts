@@ -113,7 +113,9 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
 function getContentElements(element: Element | undefined): Element[] {
   return [...(element?.children ?? [])].flatMap((child) => {
     if (child.localName === 'sdt') return getContentElements(childOf(child, 'sdtContent'))
-    return /^(?:ins|moveTo|smartTag|customXml|fldSimple)$/.test(child.localName) ? getContentElements(child) : [child]
+    return /^(?:ins|moveTo|smartTag|customXml|fldSimple|bdo|dir)$/.test(child.localName)
+      ? getContentElements(child)
+      : [child]
   })
 }
 
@@ -261,6 +263,9 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
         const kind = child.localName === 'footnoteReference' ? 'footnote' : 'endnote'
         return [createNoteNumber(kind, context.notes[kind].push(attributeOf(child, 'id') ?? ''))]
       }
+      case 'ruby':
+        // Text with its reading above, such as pinyin or furigana, which the preview leaves out.
+        return childrenOf(childOf(child, 'rubyBase'), 'r').flatMap((base) => readRun(context, base))
       case 'drawing':
         collectTextBoxes(context, child)
         return readPictures(context, child)

@@ -123,7 +123,15 @@ function LeftoversList({ leftovers: { note, title, attachmentIds } }: { leftover
   )
 }
 
-const omittedContentKinds = ['charts', 'diagrams', 'unshownPictures', 'croppedPictures', 'tiltedPictures'] as const
+const omittedContentKinds = [
+  'charts',
+  'diagrams',
+  'comments',
+  'readings',
+  'unshownPictures',
+  'croppedPictures',
+  'tiltedPictures',
+] as const
 
 function OmittedContentWarning({ counts = {} }: { counts?: OmittedContentCounts }) {
   const { t } = useTranslation()

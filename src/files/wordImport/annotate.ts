@@ -33,6 +33,20 @@ export function annotateDocument(documentXml: string, isOwnExport: boolean, numb
   )
 }
 
+/**
+ * Removes elements that the converter would drop with the text inside them: text directions, and pinyin or furigana above
+ * the text, of which only the text remains.
+ */
+export function unwrapText(documentXml: string): string {
+  return documentXml
+    .replace(/<\/?w:(?:bdo|dir)\b[^>]*>/g, '')
+    .replace(/<w:ruby(?:\s[^>]*)?>(.*?)<\/w:ruby>/gs, (_, content: string) => {
+      const text = /<w:rubyBase(?:\s[^>]*)?>(.*)<\/w:rubyBase>/s.exec(content)?.[1] ?? ''
+      // The text has runs of its own, which can't be inside of another run.
+      return `</w:r>${text}<w:r>`
+    })
+}
+
 const formulaPattern = /<m:oMathPara\b[^>]*>.*?<\/m:oMathPara>|<m:oMath\b[^>]*>.*?<\/m:oMath>/gs
 /** Fonts and colours, which are set for each symbol of a formula. */
 const symbolFormattingPattern =

@@ -3,7 +3,7 @@ import mammoth from 'mammoth'
 import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
 import { readPictureSource } from '../word/pictureSources'
 import { defaultAuthor } from '../word/wordIr'
-import { annotateDocument, markFormulas, parseAltText } from './annotate'
+import { annotateDocument, markFormulas, parseAltText, unwrapText } from './annotate'
 import { annotateCode, footnotesOf, type MammothElement, removePlaceholders } from './code'
 import { assignParagraphStyles } from './paragraphNesting'
 import { placeholderScheme } from './placeholder'
@@ -34,10 +34,15 @@ const mainPart = 'word/document.xml'
 const noteParts = ['word/footnotes.xml', 'word/endnotes.xml']
 /** Table rows that are explicitly no header. The converter only checks whether the element exists. */
 const disabledHeaderRow = /<w:tblHeader\s[^<>]*?\bw:val=["'](?:0|off|false)["'][^<>]*>(?:\s*<\/w:tblHeader>)?/g
-/** Charts and diagrams are missing. Images lose their cropping, and rotations that aren't multiples of 90°. */
+/**
+ * Charts, diagrams, comments and readings (pinyin, furigana) are missing. Images lose their cropping, and rotations that
+ * aren't multiples of 90°.
+ */
 const omittedContentPatterns = {
   charts: /<c(?:x|x\d)?:chart\b/g,
   diagrams: /<dgm:relIds\b/g,
+  comments: /<w:commentReference\b/g,
+  readings: /<w:ruby\b/g,
   croppedPictures: /<a:srcRect\b[^>]*\s[ltrb]="[1-9]|<v:imagedata\b[^>]*\scrop(?:left|top|right|bottom)="[1-9.]/g,
   tiltedPictures: /<pic:spPr\b[^>]*>\s*<a:xfrm\b[^>]*\srot="(?!-?(?:0|5400000|10800000|16200000|21600000)")/g,
 }
@@ -74,11 +79,13 @@ export async function convertDocx(
   const isOwnExport = properties.includes(`<dc:creator>${defaultAuthor}</dc:creator>`)
   // Documents with another encoding or other namespace prefixes are converted without annotations.
   if (document.includes('<w:body')) {
-    const formulas = markFormulas(document)
+    const formulas = markFormulas(unwrapText(document))
     const annotated = annotateDocument(formulas, isOwnExport, readXml('word/numbering.xml'), readXml('word/styles.xml'))
     parts[mainPart] = new TextEncoder().encode(annotated)
   }
-  for (const path of noteParts) if (parts[path]) parts[path] = new TextEncoder().encode(markFormulas(readXml(path)))
+  for (const path of noteParts) {
+    if (parts[path]) parts[path] = new TextEncoder().encode(markFormulas(unwrapText(readXml(path))))
+  }
   const archive = zipSync(parts, { level: 0 })
   // The converter reads `arrayBuffer` in browsers and `buffer` in Node.js.
   const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }

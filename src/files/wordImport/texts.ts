@@ -54,6 +54,8 @@ const zhCN = {
     leftOut: {
       charts: '笔记无法保存图表，已略去 {{count}} 个。可在 Word 中将其另存为图片后插入笔记。',
       diagrams: '笔记无法保存 SmartArt 图形，已略去 {{count}} 个。可在 Word 中将其另存为图片后插入笔记。',
+      comments: '文档中的 {{count}} 条批注未导入。',
+      readings: '有 {{count}} 处文字上方的拼音或注音未导入，文字本身已保留。',
       unshownPictures: '有 {{count}} 张图片无法在此显示，已作为文件放入笔记。',
       croppedPictures: '有 {{count}} 张图片在 Word 中经过裁剪，笔记中显示的是完整图片。',
       tiltedPictures: '有 {{count}} 张图片在 Word 中是倾斜的，笔记中只能按直角旋转。',
@@ -162,6 +164,10 @@ const en = {
         'One SmartArt graphic is missing: notes have no place for it. Save it as a picture in Word, and put that in.',
       diagrams:
         '{{count}} SmartArt graphics are missing: notes have no place for them. Save them as pictures in Word, and put those in.',
+      comments_one: 'One comment of the document is missing.',
+      comments: '{{count}} comments of the document are missing.',
+      readings_one: 'The pinyin or furigana above one word is missing. The word itself is there.',
+      readings: 'The pinyin or furigana above {{count}} words is missing. The words themselves are there.',
       unshownPictures_one: 'One picture can’t be shown here, and stands in the note as a file.',
       unshownPictures: '{{count}} pictures can’t be shown here, and stand in the note as files.',
       croppedPictures_one: 'One picture was cropped in Word. The note shows all of it.',

@@ -339,12 +339,17 @@ it('imports formulas, checkboxes and rotated images, and reports unsupported con
       .replace('</pic:blipFill>', '<a:srcRect l="25000"/>$&<pic:spPr><a:xfrm rot="1800000"/></pic:spPr>')
       .replace('<wp:docPr', '<wp:extent cx="952500" cy="476250"/><wp:docPr'),
     line('<w:r><w:drawing><c:chart r:id="c"/></w:drawing></w:r>'),
+    line(
+      words('我有'),
+      `<w:r><w:ruby><w:rubyPr/><w:rt>${words('rènwu')}</w:rt><w:rubyBase>${words('任务')}</w:rubyBase></w:ruby></w:r>`,
+      `<w:dir w:val="rtl">${words(' שלום')}</w:dir><w:r><w:commentReference w:id="0"/></w:r>`,
+    ),
   ]
   const relation = `<Relationship Id="p" Type="${office}/image" Target="media/a.png"/>`
   const { html, omittedContent } = await convertDocx(docx(body.join(''), relation).slice() as Uint8Array<ArrayBuffer>)
   const whole = restoreNoteFormatting(html)
   expect(htmlPlainText(whole)).toBe(
-    'The force is F=ma, mind!\nx^{2}\n∑_{i=1}^{n}x_{i}\\left(\\frac{1}{2x}\\right)\n\\sqrt{2}\\operatorname*{lim}_{x→0}f\n☐ buy\n☒ done',
+    'The force is F=ma, mind!\nx^{2}\n∑_{i=1}^{n}x_{i}\\left(\\frac{1}{2x}\\right)\n\\sqrt{2}\\operatorname*{lim}_{x→0}f\n☐ buy\n☒ done\n我有任务 שלום',
   )
   const urls = new Map([1, 2].map((number) => [`docx-image-${number}`, `/${number}`]))
   const unshown = new Map([['docx-image-2', new File(['scan'], 'scan.tiff')]])
@@ -353,5 +358,5 @@ it('imports formulas, checkboxes and rotated images, and reports unsupported con
   expect(content[2].type).toBe('mathBlock')
   expect(content[6].content[0].attrs).toMatchObject({ rotation: 90, flipX: true, width: 100 })
   expect(content[7].content[0]).toMatchObject({ text: '📎 scan.tiff (4 B)', marks: [{ attrs: { href: '/2' } }] })
-  expect(omittedContent).toEqual({ charts: 1, croppedPictures: 1, tiltedPictures: 1 })
+  expect(omittedContent).toEqual({ charts: 1, comments: 1, readings: 1, croppedPictures: 1, tiltedPictures: 1 })
 })
