@@ -62,7 +62,7 @@ function Paragraph({ paragraph }: { paragraph: WordParagraph }) {
   const isEmpty = runs.length === 0
   return (
     <p style={styleOfParagraph(paragraph)} {...(headingLevel && { role: 'heading', 'aria-level': headingLevel })}>
-      {list && !isEmpty && (
+      {list && !isEmpty && (list.marker || !headingLevel) && (
         <span
           aria-hidden
           style={{ display: 'inline-block', minWidth: pt(markerWidth), paddingRight: 4, textIndent: 0 }}

@@ -201,6 +201,14 @@ export function formatCount(count: number, numFmt: string): string {
       return toRoman(count).toLowerCase()
     case 'upperroman':
       return toRoman(count)
+    case 'chinesecounting':
+    case 'chinesecountingthousand':
+    case 'taiwanesecounting':
+    case 'taiwanesecountingthousand':
+    case 'japanesecounting':
+      return toChineseNumeral(count)
+    case 'none':
+      return ''
     default:
       return String(count)
   }
@@ -220,4 +228,16 @@ function toRoman(count: number): string {
     for (; remaining >= value; remaining -= value) text += numeral
   }
   return text
+}
+
+/** Returns 一, 二 … 十, 十一 … 一百零五 … */
+function toChineseNumeral(count: number): string {
+  if (count <= 0 || count >= 10_000) return String(count)
+  const digits = [...String(count)]
+  const parts = digits.map((digit, index) =>
+    digit === '0'
+      ? '零'
+      : `${'一二三四五六七八九'[Number(digit) - 1]}${['', '十', '百', '千'][digits.length - 1 - index]}`,
+  )
+  return parts.join('').replace(/零+/g, '零').replace(/零$/, '').replace(/^一十/, '十')
 }

@@ -3,6 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { RichTextNode } from '@/content/formats'
 import { exportNoteAsDocx, parseNoteContent } from './exportNoteAsDocx'
+import { formatCount } from './numbering'
 import { readDocxToIr } from './readDocx'
 import { richTextToWordIr } from './richTextToWordIr'
 import type { WordBlock } from './wordIr'
@@ -162,6 +163,14 @@ it('reads numbers, headings and merged cells of other documents like Word', asyn
     sections[0]?.body.map((block) => block.type === 'paragraph' && (block.list?.marker ?? block.headingLevel)),
   ).toEqual([1, 'I.', 'I.a)', 'I.b)', 'II.', 'II.a)', 'II.b)', 'I.'])
   await expect(readDocxToIr(file('<w:p>'))).rejects.toThrow('OPC: XML parse error in word/document.xml')
+})
+
+it.each([
+  ['chineseCountingThousand', [1, 10, 12, 20, 105, 110], '一 十 十二 二十 一百零五 一百一十'],
+  ['lowerLetter', [1, 26, 27], 'a z aa'],
+  ['none', [1, 2], ' '],
+])('writes list numbers of the format "%s"', (format, counts, expected) => {
+  expect(counts.map((count) => formatCount(count, format.toLowerCase())).join(' ')).toBe(expected)
 })
 
 it('shows text boxes and images of all formats in the preview', async () => {

@@ -37,10 +37,11 @@ export function markListNumbers(xml: string, numberingXml: string, stylesXml: st
 export function restoreListNumbers(body: HTMLElement): void {
   const counts = new Map<Element, { count: number; type: string | undefined }>()
   for (const anchor of body.querySelectorAll(`a[id^="${numberPrefix}"]`)) {
-    const [count = '', format = '', ...marker] = anchor.id.slice(numberPrefix.length).split(':')
+    const [count = '', format = '', ...markerParts] = anchor.id.slice(numberPrefix.length).split(':')
+    const marker = markerParts.join(':')
     const item = anchor.parentElement
     if (item?.nodeName === 'LI') counts.set(item, { count: Number(count), type: listTypes[format] })
-    else if (marker.length > 0) anchor.before(`${marker.join(':')} `)
+    else if (marker) anchor.before(`${marker} `)
     anchor.remove()
   }
   for (const first of body.querySelectorAll('ol')) {
