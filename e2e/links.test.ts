@@ -50,8 +50,8 @@ it('opens a linked paragraph of a Markdown note, in another note and in the same
   const picker = page.locator('.ui-panel', { hasText: 'Link the whole note' })
   const link = async (title: string, block: string) => {
     await page.keyboard.type(`[[${title}`)
-    await page.locator('.ui-panel').getByRole('button', { name: title, exact: true }).click()
-    await picker.getByRole('button', { name: block }).click()
+    await page.locator('.ui-panel').getByRole('option', { name: title, exact: true }).click()
+    await picker.getByRole('option', { name: block }).click()
     await picker.waitFor({ state: 'detached' })
   }
   await page.keyboard.insertText('Own paragraph.\n\n')
@@ -91,7 +91,7 @@ it.each(['markdown', 'tiptap-json'] as const)(
     const { keyboard } = page
     const panel = page.locator('.ui-panel')
     await keyboard.type(`Read [[toolbar ${format}`)
-    await panel.getByRole('button', { name: `Toolbar ${format}`, exact: true }).waitFor()
+    await panel.getByRole('option', { name: `Toolbar ${format}`, exact: true }).waitFor()
     await keyboard.press('Enter')
     await panel.getByText('Link the whole note').waitFor()
     await keyboard.type(' before Monday.')
@@ -111,7 +111,7 @@ it.each(['markdown', 'tiptap-json'] as const)(
     // Their own text also contains this string once it is saved.
     await keyboard.type(` [[New ${format}`)
     await expect.poll(written, patient).toContain(`New ${format}`)
-    await panel.getByRole('button', { name: `New ${format}` }).waitFor()
+    await panel.getByRole('option', { name: `New ${format}` }).waitFor()
     await keyboard.press('Enter')
     await panel.waitFor({ state: 'detached' })
     await keyboard.type(' end')
@@ -130,7 +130,7 @@ it('shows the current title of a linked note without changing the stored text', 
     return world.request<Note>(`/notes/${found?.id}`)
   }
   await page.keyboard.type('See [[gardening')
-  await panel.getByRole('button', { name: 'Gardening 2026', exact: true }).click()
+  await panel.getByRole('option', { name: 'Gardening 2026', exact: true }).click()
   await panel.getByText('Link the whole note').click()
   await page.keyboard.type(' first.')
   await expect.poll(async () => (await seeds()).contentText, patient).toBe('See Gardening 2026 first.')

@@ -57,9 +57,9 @@ it('offers notes and tags of the shared space to its editors, and shows changes 
 
   await editor(guest).click()
   await guest.keyboard.type('[[hot')
-  await guest.getByRole('button', { name: 'Create "hot"' }).waitFor()
+  await guest.getByRole('option', { name: 'Create "hot"' }).waitFor()
   await guest.keyboard.press('Enter')
-  await guest.getByRole('button', { name: 'Link the whole note' }).click()
+  await guest.getByRole('option', { name: 'Link the whole note' }).click()
   await expect
     .poll(async () => (await world.request<Note>(`/notes/${route.id}`)).content)
     .toContain(`[[note:${hotels.id}`)

@@ -1,5 +1,5 @@
 import { FileSearch, Search, X } from 'lucide-react'
-import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SearchHit } from '@/api/records'
 import type { TextKey } from '@/i18n'
@@ -66,6 +66,7 @@ export function SearchCenter() {
 
   const input = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
+  const listId = useId()
   useEffect(() => {
     const timer = setTimeout(() => input.current?.focus())
     return () => clearTimeout(timer)
@@ -141,6 +142,10 @@ export function SearchCenter() {
           <input
             ref={input}
             type="text"
+            role="combobox"
+            aria-expanded={visibleHits.length > 0}
+            aria-controls={listId}
+            aria-activedescendant={visibleHits[activeIndex] && `${listId}-${activeIndex}`}
             value={query}
             autoComplete="off"
             spellCheck={false}
@@ -212,23 +217,26 @@ export function SearchCenter() {
               />
             )
           )}
-          {hasQuery &&
-            visibleHits.map((hit, index) => (
-              <SearchResultCard
-                key={hit.id}
-                hit={hit}
-                index={index}
-                active={index === activeIndex}
-                pathLabel={
-                  labels.get(hit.notebookId) ??
-                  hit.notebookName ??
-                  t(isOutsideFolders(hit) ? 'tree.move.root' : 'search.unknownNotebook')
-                }
-                query={hitsQuery}
-                onActivate={setActive}
-                onOpen={openHit}
-              />
-            ))}
+          <div id={listId} role="listbox" aria-label={t('search.title')}>
+            {hasQuery &&
+              visibleHits.map((hit, index) => (
+                <SearchResultCard
+                  key={hit.id}
+                  id={`${listId}-${index}`}
+                  hit={hit}
+                  index={index}
+                  active={index === activeIndex}
+                  pathLabel={
+                    labels.get(hit.notebookId) ??
+                    hit.notebookName ??
+                    t(isOutsideFolders(hit) ? 'tree.move.root' : 'search.unknownNotebook')
+                  }
+                  query={hitsQuery}
+                  onActivate={setActive}
+                  onOpen={openHit}
+                />
+              ))}
+          </div>
         </div>
       </div>
     </section>

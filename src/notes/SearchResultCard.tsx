@@ -8,6 +8,7 @@ import { Highlighted } from './highlight'
 import './texts'
 
 interface SearchResultCardProps {
+  id: string
   hit: SearchHit
   index: number
   active: boolean
@@ -21,6 +22,7 @@ interface SearchResultCardProps {
 const matchedKeys = { title: 'search.inTitle', content: 'search.inContent' } as const
 
 export const SearchResultCard = memo(function SearchResultCard({
+  id,
   hit,
   index,
   active,
@@ -35,7 +37,9 @@ export const SearchResultCard = memo(function SearchResultCard({
   return (
     <button
       type="button"
-      aria-current={active || undefined}
+      id={id}
+      role="option"
+      aria-selected={active}
       data-result={index}
       onMouseMove={() => !active && onActivate(index)}
       onFocus={() => onActivate(index)}

@@ -1,10 +1,11 @@
 import type { Editor } from '@tiptap/core'
-import { Fragment, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { Fragment, useEffect, useEffectEvent, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { useLayer } from '@/ui/layers'
+import { useActiveDescendant } from '@/ui/useActiveDescendant'
 import type { SlashMenuPosition } from './slashCommands'
 import { filterSlashItems, type SlashCommandItem } from './slashItems'
 import '../texts'
@@ -29,6 +30,9 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   const panel = useRef<HTMLDivElement>(null)
   const selected = useRef<HTMLButtonElement>(null)
 
+  const listId = useId()
+  const optionId = (index: number) => `${listId}-${index}`
+  useActiveDescendant(listId, matches[index] && optionId(index))
   useLayer(true, onClose)
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (isComposing(event) || editor.view.composing) {
@@ -76,6 +80,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   return createPortal(
     <div
       ref={panel}
+      id={listId}
       role="listbox"
       aria-label={t('tiptap.insertMenu')}
       style={{
@@ -93,6 +98,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
           )}
           <button
             ref={position === index ? selected : undefined}
+            id={optionId(position)}
             type="button"
             role="option"
             tabIndex={-1}

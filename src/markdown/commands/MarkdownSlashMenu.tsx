@@ -1,12 +1,15 @@
 import type { EditorView } from '@codemirror/view'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
 import { isComposing } from '@/lib/isComposing'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { useLayer } from '@/ui/layers'
+import { useActiveDescendant } from '@/ui/useActiveDescendant'
 import { filterSlashItems, type MarkdownSlashItem } from './slashItems'
 import type { SlashQueryState } from './slashQuery'
+import '@/editor/texts'
 
 interface MarkdownSlashMenuProps {
   state: SlashQueryState
@@ -37,6 +40,9 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
 
   const isShown = coords !== null && shown.length > 0
   useLayer(isShown, onClose)
+  const listId = useId()
+  const optionId = (index: number) => `${listId}-${index}`
+  useActiveDescendant(listId, isShown ? optionId(index) : undefined)
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (isComposing(event) || view.composing) {
@@ -76,7 +82,9 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
   const availableHeight = isBelow ? below : above
   return createPortal(
     <div
+      id={listId}
       role="listbox"
+      aria-label={t('tiptap.insertMenu')}
       onMouseDown={(event) => event.preventDefault()}
       style={{
         top: isBelow ? coords.bottom + gap : coords.top - gap - Math.min(height, availableHeight),
@@ -89,6 +97,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
         <button
           key={item.id}
           ref={position === index ? highlightedButton : undefined}
+          id={optionId(position)}
           type="button"
           role="option"
           aria-selected={position === index}

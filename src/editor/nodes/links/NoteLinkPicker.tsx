@@ -11,7 +11,16 @@ import {
   Search,
   SquareCheck,
 } from 'lucide-react'
-import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type CSSProperties,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -32,6 +41,7 @@ import { openNotes } from '@/shell/openNotes'
 import { useAppValue } from '@/shell/store'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
+import { useActiveDescendant } from '@/ui/useActiveDescendant'
 import '@/editor/texts'
 
 interface NoteSearchHit {
@@ -276,6 +286,10 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
 
   useLayer(true, () => (note ? chooseNote(null) : onClose()))
   useCapturedKeys(keys)
+  const listId = useId()
+  const optionId = (entry: Entry) => `${listId}-${entry.key}`
+  const activeEntry = entries[activeIndex]
+  useActiveDescendant(listId, activeEntry && optionId(activeEntry))
   usePressOutside(panel, onClose)
 
   return createPortal(
@@ -310,12 +324,12 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
           />
         </label>
       )}
-      <ul className="max-h-72 overflow-y-auto p-1">
+      <div id={listId} role="listbox" aria-label={t('links.search')} className="max-h-72 overflow-y-auto p-1">
         {entries.map((entry, index) => (
-          <EntryRow key={entry.key} entry={entry} active={index === activeIndex} />
+          <EntryRow key={entry.key} id={optionId(entry)} entry={entry} active={index === activeIndex} />
         ))}
         {entries.length === 0 && !isSearching && <Hint>{t('links.searchHint')}</Hint>}
-      </ul>
+      </div>
     </div>,
     document.body,
   )
@@ -331,33 +345,34 @@ function placePicker({ top, left, lineTop }: NoteLinkPickerProps['position']): C
 }
 
 function Hint({ children }: { children: ReactNode }) {
-  return <li className="px-2.5 py-3 text-sm text-tertiary">{children}</li>
+  return <p className="px-2.5 py-3 text-sm text-tertiary">{children}</p>
 }
 
-function EntryRow({ entry, active }: { entry: Entry; active: boolean }) {
-  const row = useRef<HTMLLIElement>(null)
+function EntryRow({ id, entry, active }: { id: string; entry: Entry; active: boolean }) {
+  const row = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     if (active) row.current?.scrollIntoView?.({ block: 'nearest' })
   }, [active])
 
   const { icon: Icon, label, detail, busy, choose } = entry
   return (
-    <li ref={row}>
-      <button
-        type="button"
-        data-active={active || undefined}
-        // Keeps the focus and the caret in the editor.
-        onMouseDown={(event) => event.preventDefault()}
-        onClick={choose}
-        className="flex w-full items-center gap-2.5 rounded-button px-2.5 py-1.5 text-left text-secondary hover:bg-hover data-active:bg-active data-active:text-primary"
-      >
-        {busy ? <Spinner /> : <Icon aria-hidden className="size-3.5 shrink-0 text-tertiary" />}
-        <span className="min-w-0 flex-1">
-          <span className="block truncate">{label}</span>
-          {detail && <span className="block truncate text-2xs text-quaternary">{detail}</span>}
-        </span>
-      </button>
-    </li>
+    <button
+      ref={row}
+      type="button"
+      role="option"
+      id={id}
+      aria-selected={active}
+      // Keeps the focus and the caret in the editor.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={choose}
+      className="flex w-full items-center gap-2.5 rounded-button px-2.5 py-1.5 text-left text-secondary hover:bg-hover aria-selected:bg-active aria-selected:text-primary"
+    >
+      {busy ? <Spinner /> : <Icon aria-hidden className="size-3.5 shrink-0 text-tertiary" />}
+      <span className="min-w-0 flex-1">
+        <span className="block truncate">{label}</span>
+        {detail && <span className="block truncate text-2xs text-quaternary">{detail}</span>}
+      </span>
+    </button>
   )
 }
 
