@@ -12,6 +12,7 @@ import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from
 import { subtaskDrafts } from '../offline/taskDrafts'
 import { ChildTaskInput } from '../rows/ChildTaskInput'
 import { TaskRow, type TaskRowActions, taskIndent, taskRowHeight } from '../rows/TaskRow'
+import { findTaskDrop } from './taskDrop'
 
 interface TaskRowsProps {
   rows: readonly VisibleTask[]
@@ -54,7 +55,7 @@ export function TaskRows(props: TaskRowsProps) {
   )
   const fieldToFocus = useRef<string | null>(null)
   const [draggedId, setDraggedId] = useState<string | null>(null)
-  const [targetId, setTargetId] = useState<string | null>(null)
+  const [drop, setDrop] = useState<ReturnType<typeof findTaskDrop>>(null)
   const latest = useLatest({ ...props, draggedId })
   const isCreatorShown = getCurrentWorkspace() !== personalWorkspace
   const tasksById = useMemo(() => new Map(allTasks.map((task) => [task.id, task])), [allTasks])
@@ -96,8 +97,14 @@ export function TaskRows(props: TaskRowsProps) {
     [entries, ancestorsOf, isCreatorShown, isNarrow],
   )
 
-  const actions = useMemo<TaskRowActions>(
-    () => ({
+  const actions = useMemo<TaskRowActions>(() => {
+    const findDrop = ({ clientY, currentTarget }: DragEvent, targetId: string | null) => {
+      const { allTasks, rows, draggedId } = latest.current
+      const { top, height } = currentTarget.getBoundingClientRect()
+      const listedIds = new Set(rows.map(({ node }) => node.id))
+      return findTaskDrop(allTasks, listedIds, { draggedId, targetId, isInLowerHalf: clientY > top + height / 2 })
+    }
+    return {
       toggle: (id) => latest.current.onToggle(id),
       openOrSelect: (task) => latest.current.onPress(task),
       openById: (id) => latest.current.onOpen(id),
@@ -120,24 +127,30 @@ export function TaskRows(props: TaskRowsProps) {
       dragOver: (event, id) => {
         if (!latest.current.draggedId) return
         event.preventDefault()
-        setTargetId(id)
+        const next = findDrop(event, id)
+        setDrop((last) => (last?.targetId === next?.targetId && last?.edge === next?.edge ? last : next))
       },
       drop: (event: DragEvent, id) => {
         event.preventDefault()
-        const siblings = siblingsAfterDrop(latest.current.allTasks, latest.current.draggedId, id)
-        if (siblings) latest.current.onReorder(siblings)
+        const drop = findDrop(event, id)
+        if (drop) latest.current.onReorder(drop.siblings)
       },
       endDrag: () => {
         setDraggedId(null)
-        setTargetId(null)
+        setDrop(null)
       },
-    }),
-    [drafts],
-  )
+    }
+  }, [drafts])
 
   const inputIndexes = entries.flatMap(({ kind }, index) => (kind === 'input' ? index : []))
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-2 pb-24 md:px-4 md:pb-10">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the space below the list accepts dragged tasks, too
+    <div
+      ref={scroller}
+      onDragOver={(event) => event.target === event.currentTarget && actions.dragOver(event, null)}
+      onDrop={(event) => event.target === event.currentTarget && actions.drop(event, null)}
+      className="task-rows min-h-0 flex-1 overflow-y-auto px-2 pb-24 md:px-4 md:pb-10"
+    >
       <VirtualRows
         count={entries.length}
         rowHeight={heightOf}
@@ -170,7 +183,7 @@ export function TaskRows(props: TaskRowsProps) {
               isBlocked={!isDone(node) && isTaskBlocked(node.id, dependencies, allTasks)}
               open={openId === node.id}
               isChosen={chosenIds ? chosenIds.has(node.id) : undefined}
-              isDropTarget={targetId === node.id && draggedId !== node.id}
+              dropEdge={drop?.targetId === node.id ? drop.edge : undefined}
               isDraggable={mayWrite && !chosenIds && !isSortedByDue && !isMobileAgent()}
               isCreatorShown={isCreatorShown}
               isNarrow={isNarrow}
@@ -181,15 +194,4 @@ export function TaskRows(props: TaskRowsProps) {
       />
     </div>
   )
-}
-
-/** The siblings with the dragged task moved before its target; null if not allowed. `tasks`: in display order. */
-function siblingsAfterDrop(tasks: readonly Task[], draggedId: string | null, targetId: string): Task[] | null {
-  const dragged = tasks.find(({ id }) => id === draggedId)
-  const target = tasks.find(({ id }) => id === targetId)
-  if (!dragged || !target || dragged === target) return null
-  if ((dragged.parentId || null) !== (target.parentId || null) || isDone(dragged) !== isDone(target)) return null
-  const siblings = tasks.filter((task) => (task.parentId || null) === (dragged.parentId || null) && task !== dragged)
-  siblings.splice(siblings.indexOf(target), 0, dragged)
-  return siblings
 }

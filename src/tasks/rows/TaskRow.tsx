@@ -6,6 +6,7 @@ import type { Task } from '@/api/routes/tasks'
 import { sliceText } from '@/lib/sliceText'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { isRepeating } from '../model/repeat'
@@ -26,8 +27,9 @@ export interface TaskRowActions {
   toggleExpanded(id: string): void
   addChild(id: string): void
   startDrag(event: DragEvent, id: string): void
-  dragOver(event: DragEvent, id: string): void
-  drop(event: DragEvent, id: string): void
+  /** `id`: the row under the pointer; null below the list. */
+  dragOver(event: DragEvent, id: string | null): void
+  drop(event: DragEvent, id: string | null): void
   endDrag(): void
 }
 
@@ -43,7 +45,8 @@ interface TaskRowProps {
   open: boolean
   /** undefined: multi-selection is off. */
   isChosen?: boolean
-  isDropTarget: boolean
+  /** Where a dragged task would land. */
+  dropEdge?: 'top' | 'bottom'
   isDraggable: boolean
   isCreatorShown: boolean
   isNarrow: boolean
@@ -92,8 +95,9 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       className={clsx(
         'ui-host relative flex items-center gap-2.5 rounded-card pr-2 md:gap-3',
         open || isChosen ? 'bg-active' : 'hover:bg-hover',
-        props.isDropTarget &&
-          'before:absolute before:inset-x-0 before:top-0 before:h-0.5 before:rounded-full before:bg-accent',
+        props.dropEdge && 'before:absolute before:inset-x-0 before:h-0.5 before:rounded-full before:bg-accent',
+        props.dropEdge === 'top' && 'before:top-0',
+        props.dropEdge === 'bottom' && 'before:bottom-0',
       )}
     >
       {depth !== undefined && (
@@ -193,7 +197,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <IconButton
             label={t('tasks.deleteTask')}
             danger
-            onClick={() => actions.remove(task.id)}
+            onClick={onFirstClick(() => actions.remove(task.id))}
             className="ui-tools pointer-coarse:hidden"
           >
             <Trash2 />
