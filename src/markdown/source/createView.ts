@@ -18,6 +18,7 @@ import type { SyntaxNode } from '@lezer/common'
 import { watchTabIndentation } from '@/lib/watchTabIndentation'
 import { isApplicationKey } from '@/shell/shortcuts'
 import { appearance, listMarkerStyle, themeFor } from './appearance'
+import { correctComposedPositions } from './composedPositions'
 import { findInText } from './findInText'
 import { frontMatter } from './frontMatter'
 import { hiddenBlockMarkers, initMarkers } from './hiddenBlockMarkers'
@@ -141,6 +142,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       tabFocusMode,
     ],
   })
+  correctComposedPositions(view)
   view.setTabFocusMode(true)
   return view
 }
