@@ -1,6 +1,8 @@
 import { EditorSelection, EditorState, type TransactionSpec } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
+import { startI18n } from '@/i18n'
+import { toolbarGroups } from '../shell/toolbarEntries'
 import { markdownSyntax } from '../source/createView'
 import {
   type MarkdownCommand,
@@ -15,14 +17,17 @@ import {
   toggleMarkdownTaskList,
   toggleUnderline,
 } from './formatting'
-import { insertHorizontalRule, insertLinkTemplate } from './insertion'
+import { insertHorizontalRule, insertLinkTemplate, insertTableTemplate } from './insertion'
 import { collectMarkdownOutline, mergeMarkdownHeadings } from './outline'
 import { findSlashQuery } from './slashQuery'
 
-/** `|` is the caret, `‹…›` a selection. */
+startI18n()
+
+/** `|` is the caret, `‹…›` a selection. In tables, `¦` is the caret. */
 function stateOf(marked: string): EditorState {
-  const doc = marked.replace(/[|‹›]/g, '')
-  const from = marked.search(/[‹|]/)
+  const caret = marked.includes('¦') ? '¦' : '|'
+  const doc = marked.replaceAll(caret, '').replace(/[‹›]/g, '')
+  const from = Math.max(marked.indexOf(caret), marked.indexOf('‹'))
   const to = marked.includes('›') ? marked.indexOf('›') - 1 : from
   return EditorState.create({
     doc,
@@ -73,13 +78,50 @@ describe('Markdown commands', () => {
     ['a deeper item stays as deep', '- a\n  - b|', [toggleMarkdownTaskList], '- a\n  - [ ] b|'],
     ['paragraphs become items', '‹a\n\nb›', [toggleMarkdownBulletList], '- ‹a\n\n- b›'],
     ['paragraphs become one quote', '‹a\n\nb›', [toggleMarkdownBlockquote], '> ‹a\n> \n> b›'],
-    ['code around a line', 'a\nb|', [toggleCodeFence], 'a\n\n```\n|b\n```\n'],
-    ['code around a code block', '‹a\n```\nb\n```\nc›', [toggleCodeFence], '````\n|a\n```\nb\n```\nc\n````\n'],
+    ['code around a line', 'a\nb|', [toggleCodeFence], 'a\n\n```\nb|\n```\n'],
+    ['code around a code block', '‹a\n```\nb\n```\nc›', [toggleCodeFence], '````\na\n```\nb\n```\nc|\n````\n'],
     ['code taken off', '‹```\nb\n```›', [toggleCodeFence], '‹b\n›'],
-    ['link', '‹a›', [insertLinkTemplate], '[a](‹https://›)'],
+    ['code there and back', 'a\n\nb|c', [toggleCodeFence, toggleCodeFence], 'a\n\nb|c\n'],
+    ['code taken off at the caret', 'a\n\n~~~js\nb\n  c|\n~~~\nd', [toggleCodeFence], 'a\n\nb\n  c|\nd'],
+    ['code taken off in a list', '- ```\n  b|\n  ```\n- c', [toggleCodeFence], '- b|\n- c'],
+    ['code taken off in a quote', '> a\n> ```\n> b|\n> ```', [toggleCodeFence], '> a\n> b|\n'],
+    ['code without an end taken off', '```\nb|', [toggleCodeFence], 'b|'],
+    [
+      'code around two code blocks',
+      '‹```\na\n```\n\n```\nb\n```›',
+      [toggleCodeFence, toggleCodeFence],
+      '```\na\n```\n\n```\nb\n```|\n',
+    ],
+    ['link', '‹a›', [insertLinkTemplate], '[a](https://|)'],
+    ['link without a text', 'a |', [insertLinkTemplate], 'a <https://|>'],
     ['a rule keeps the selected text', '‹a›\nb', [insertHorizontalRule], 'a\n\n---\n\n|\nb'],
   ])('%s', (_, before, commands, after) => {
     expect(run(before, ...commands)).toBe(after)
+  })
+
+  const rows = '| --- | --- | --- |\n|     |     |     |\n|     |     |     |\n\n'
+  it.each([
+    ['table below a list', '- a¦', insertTableTemplate, `- a\n\n| ‹Column 1› | Column 2 | Column 3 |\n${rows}`],
+    ['table below a line', 'a\n¦', insertTableTemplate, `a\n\n| ‹Column 1› | Column 2 | Column 3 |\n${rows}`],
+    ['rule in a cell', '| a¦ |\n| - |\n| b |\n\nc', insertHorizontalRule, '| a |\n| - |\n| b |\n\n---\n\n|\n\nc'],
+    ['rule in the last row', 'a | b\n- | -\nc | ¦d', insertHorizontalRule, 'a | b\n- | -\nc | d\n\n---\n\n|'],
+    ['rule in text with bars', 'a | b¦\nc | d', insertHorizontalRule, 'a | b\n\n---\n\n|\nc | d'],
+  ])('%s', (_, before, command, after) => {
+    expect(run(before, command)).toBe(after)
+  })
+
+  const [headings = [], inline = [], lists = [], blocks = []] = toolbarGroups
+  it.each(
+    [...headings, ...inline, ...lists, ...blocks].flatMap(({ name, action }) =>
+      typeof action === 'function' ? [{ name, action }] : [],
+    ),
+  )('one can write on after "$name"', ({ name, action }) => {
+    const getSelected = (marked: string) => /‹(.*)›/s.exec(run(marked, action))?.[1] ?? ''
+    const template = name === 'insertTable' ? 'Column 1' : ''
+    expect(getSelected('some word|')).toBe(template)
+    // Text that was formatted stays selected for the next format.
+    const isFormat = !blocks.some((entry) => entry.name === name) || name === 'blockquote'
+    expect(getSelected('some ‹word›')).toBe(isFormat ? 'word' : template)
   })
 
   it.each([

@@ -1,5 +1,7 @@
-import { EditorSelection, type SelectionRange } from '@codemirror/state'
+import { syntaxTree } from '@codemirror/language'
+import { type ChangeSpec, EditorSelection, type EditorState, type SelectionRange, type Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import type { SyntaxNode } from '@lezer/common'
 import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { createFence } from '@/content/codeRanges'
 import { clamp } from '@/lib/clamp'
@@ -163,21 +165,15 @@ function changeLines(edit: LineEdit): MarkdownCommand {
   }
 }
 
-/** Adds a code fence around the selected lines, or removes it if the selection includes both fences. */
+/** Removes the fences of the code block around the selection, or else adds fences around the selected lines. */
 export const toggleCodeFence: MarkdownCommand = (view) => {
   const { doc, selection } = view.state
-  const first = doc.lineAt(selection.main.from)
-  const last = doc.lineAt(selection.main.to)
-  if (first.number !== last.number && first.text.startsWith('```') && last.text.startsWith('```')) {
-    view.dispatch({
-      changes: [
-        { from: first.from, to: first.to + 1 },
-        last.to < doc.length
-          ? { from: last.from, to: last.to + 1 }
-          : { from: Math.max(last.from, first.to + 1), to: last.to },
-      ],
-      userEvent: 'input.format',
-    })
+  const { from, to, head } = selection.main
+  const first = doc.lineAt(from)
+  const last = doc.lineAt(to)
+  const block = findFencedCode(view.state, first.from, last.to)
+  if (block) {
+    view.dispatch({ changes: removeFences(doc, block), userEvent: 'input.format', scrollIntoView: true })
   } else {
     const followsBlankLine = first.number === 1 || doc.line(first.number - 1).text === ''
     const text = doc.sliceString(first.from, last.to)
@@ -186,13 +182,44 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
     // Inside the fence, a block marker would be code, so it is moved below.
     const marker = findBlockMarkers(text).at(-1)
     const insert = `${opening}${stripBlockMarkers(text)}\n${fence}\n${marker ? `^${marker.blockId}\n` : ''}`
+    const textBeforeCaret = stripBlockMarkers(text.slice(0, head - first.from))
     view.dispatch({
       changes: { from: first.from, to: last.to, insert },
-      selection: { anchor: first.from + opening.length },
+      selection: { anchor: first.from + opening.length + textBeforeCaret.length },
       userEvent: 'input.format',
       scrollIntoView: true,
     })
   }
   focusAfterClick(view)
   return true
+}
+
+/** The fenced code block that contains these whole lines. */
+function findFencedCode(state: EditorState, from: number, to: number): SyntaxNode | null {
+  let block: SyntaxNode | null = null
+  syntaxTree(state).iterate({
+    from,
+    to,
+    enter({ name, node }) {
+      if (name !== 'FencedCode') return
+      if (state.doc.lineAt(node.from).from <= from && to <= state.doc.lineAt(node.to).to) block = node
+    },
+  })
+  return block
+}
+
+/** Keeps the list marker before the opening fence: the first line of code takes the place of the fence. */
+function removeFences(doc: Text, block: SyntaxNode): ChangeSpec[] {
+  const opening = doc.lineAt(block.from)
+  const last = doc.lineAt(block.to)
+  if (opening.number === last.number) return [{ from: block.from, to: opening.to }]
+  const nextLine = doc.line(opening.number + 1)
+  const indent = /^[ \t>]*/.exec(nextLine.text.slice(0, block.from - opening.from))?.[0].length ?? 0
+  const changes = [{ from: block.from, to: nextLine.from + indent }]
+  const [, closing] = block.getChildren('CodeMark')
+  if (closing) {
+    const from = Math.max(last.from, nextLine.from + indent)
+    changes.push({ from, to: Math.min(last.to + 1, doc.length) })
+  }
+  return changes
 }

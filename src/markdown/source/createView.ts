@@ -23,6 +23,7 @@ import { findInText } from './findInText'
 import { frontMatter } from './frontMatter'
 import { hiddenBlockMarkers, initMarkers } from './hiddenBlockMarkers'
 import { lineClicks } from './lineClicks'
+import { linkInput } from './linkInput'
 import { listIndentation } from './listIndentation'
 import { pastedCell } from './pastedCell'
 import { pastedFootnotes } from './pastedFootnotes'
@@ -128,6 +129,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       hiddenBlockMarkers,
       lineClicks,
       pastedFootnotes,
+      linkInput,
       findInText,
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': label }),
       placeholder(options.placeholder),
