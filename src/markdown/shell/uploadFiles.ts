@@ -17,6 +17,7 @@ import { t } from '@/i18n'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { changeNoteText } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { placeInTable } from '../commands/tables'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
 import type { InsertAnchor, InsertAnchors } from './insertAnchors'
 import '@/editor/texts'
@@ -58,11 +59,16 @@ export async function uploadFiles(
     try {
       const toMarkup = await uploadAsMarkup(noteId, file, source)
       const fileAnchor = retryAnchors?.get(file) ?? endAnchor
+      const isBlock = isVideoFile(file)
       if (!view.dom.isConnected) {
-        textBefore = await addToClosedNote(noteId, textBefore ?? view.state.sliceDoc(0, fileAnchor.from), toMarkup)
-      } else if (!anchors.insert(view, fileAnchor, toMarkup)) {
-        for (const other of files.slice(index)) onProgress(other, 'failed', t('tiptap.attachmentInsertPositionLost'))
-        break
+        const previousText = textBefore ?? view.state.sliceDoc(0, fileAnchor.from)
+        textBefore = await addToClosedNote(noteId, previousText, toMarkup, isBlock)
+      } else {
+        Object.assign(fileAnchor, placeInTable(view.state.doc, fileAnchor, isBlock))
+        if (!anchors.insert(view, fileAnchor, toMarkup)) {
+          for (const other of files.slice(index)) onProgress(other, 'failed', t('tiptap.attachmentInsertPositionLost'))
+          break
+        }
       }
       if (fileAnchor === endAnchor) retryAnchor = undefined
       onProgress(file, 'done')
@@ -80,13 +86,20 @@ export async function uploadFiles(
 type ToMarkup = (view: Pick<EditorView, 'state'>, anchor: InsertAnchor) => string
 
 /** Adds a file to a closed note, after `textBefore` or at the end. Returns the text up to the file's end. */
-async function addToClosedNote(noteId: string, textBefore: string, toMarkup: ToMarkup): Promise<string> {
+async function addToClosedNote(
+  noteId: string,
+  textBefore: string,
+  toMarkup: ToMarkup,
+  isBlock: boolean,
+): Promise<string> {
   let textUpToFile = ''
   await changeNoteText(noteId, (note) => {
     const text = normalizeLineEndings(note.content)
+    const state = EditorState.create({ doc: text })
     const end = findTextEnd(text, textBefore)
-    textUpToFile = text.slice(0, end) + toMarkup({ state: EditorState.create({ doc: text }) }, { from: end, to: end })
-    const content = textUpToFile + text.slice(end)
+    const anchor = placeInTable(state.doc, { from: end, to: end }, isBlock)
+    textUpToFile = text.slice(0, anchor.from) + toMarkup({ state }, anchor)
+    const content = textUpToFile + text.slice(anchor.to)
     return {
       content,
       contentText: markdownToPlainText(content, t('links.defaultLabel')),
@@ -119,6 +132,7 @@ export async function insertLibraryFile(view: EditorView, anchors: InsertAnchors
   const anchor = anchors.create(view.state.selection.main)
   const file = await chooseLibraryFile()
   if (file) {
+    Object.assign(anchor, placeInTable(view.state.doc, anchor, false))
     const isInserted = anchors.insert(view, anchor, () => fileLink(file.url, file.filename, file.size))
     if (isInserted) toast.success(t('tiptap.attachmentLinkInserted'))
     else toast.error(t('tiptap.attachmentInsertPositionLost'))
