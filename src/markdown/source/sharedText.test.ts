@@ -1,9 +1,10 @@
 import type { EditorView } from '@codemirror/view'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { Awareness } from 'y-protocols/awareness'
-import { applyUpdate, Doc, encodeStateAsUpdate } from 'yjs'
+import { applyUpdate, Doc, encodeStateAsUpdate, type UndoManager } from 'yjs'
 import { createLocalTextSource, createMarkdownView, setTextSource, type TextSource } from './createView'
 import { bindSharedText } from './sharedText'
+import { sharedHistory } from './sourceStateTransfer'
 
 let mine: Doc
 let theirs: Doc
@@ -114,4 +115,21 @@ it("doesn't correct markers in changes by others", () => {
   textOf(theirs).insert(text.indexOf('\n'), ' after the marker')
   exchange()
   expect(shown()).toBe(textOf(theirs).toString())
+})
+
+it('undoes a composition of an input method at once, however long it took', () => {
+  const source = join('今天', '今天', '今天')
+  const compose = (from: number, to: number, insert: string, userEvent = 'input.type.compose') => {
+    view.dispatch({ changes: { from, to, insert }, userEvent })
+    const history = view.state.facet(sharedHistory) as UndoManager
+    history.lastChange -= 1000
+  }
+  compose(2, 2, 'x', 'input.type.compose.start')
+  compose(3, 3, 'i')
+  compose(2, 4, '喜')
+  compose(3, 3, 'h', 'input.type.compose.start')
+  compose(3, 4, '欢')
+  write(4, 4, '!')
+  const texts = [0, 1, 2].map(() => source.undo(view) && shown())
+  expect(texts).toEqual(['今天喜欢', '今天喜', '今天'])
 })

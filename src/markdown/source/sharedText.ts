@@ -73,15 +73,19 @@ export function bindSharedText(
       }
     })
   }
-  // Replacements are always a separate undo step.
-  const separateReplacements = EditorState.transactionExtender.of((transaction) => {
+  const undoSteps = EditorState.transactionExtender.of((transaction) => {
+    // Replacements are always a separate undo step.
     if (transaction.isUserEvent('input.replace')) undoManager.stopCapturing()
+    // A composition of an input method is a single one, however long it takes.
+    const isCompositionContinued =
+      transaction.isUserEvent('input.type.compose') && !transaction.isUserEvent('input.type.compose.start')
+    undoManager.captureTimeout = isCompositionContinued ? Number.POSITIVE_INFINITY : captureTimeout
     return null
   })
   return {
     text: merged,
     extensions: [
-      separateReplacements,
+      undoSteps,
       sharedHistory.of(undoManager),
       yCollab(text, awareness, { undoManager }),
       cursorLabelTheme,
