@@ -24,7 +24,7 @@ import { TypedLinkPicker } from '../shell/TypedLinkPicker'
 import { taskClickHandler } from '../shell/taskClicks'
 import { uploadFiles } from '../shell/uploadFiles'
 import { useBlockNavigation } from '../source/blockNavigation'
-import { showSearchMatch } from '../source/findInText'
+import { goToSearchMatch } from '../source/findInText'
 import { noteLinkTrigger, type TypedNoteLink } from '../source/linkTrigger'
 import { useEditorRegistration } from '../source/useEditorRegistration'
 import { type LargeTextOptions, type NoteView, useNoteView } from '../source/useNoteView'
@@ -94,10 +94,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   useBlockNavigation(note.id, { view, preview, isPreview: snapshot !== null })
   useEditorRegistration(view, note.id, title, preview, () => setSnapshot(null))
   useEffect(() => {
-    if (!view || !searchQuery?.trim()) return
-    showSearchMatch(view, searchQuery)
-    // On touch devices, the on-screen keyboard would cover the match.
-    if (!isTouchDevice()) view.focus()
+    if (view && searchQuery) goToSearchMatch(view, searchQuery)
   }, [view, searchQuery])
 
   const scrollToPosition = useEffectEvent((position: number) => {

@@ -132,7 +132,10 @@ export function MarkdownPreview({
     [anchors, canCheckTasks, onAnchor],
   )
   return (
-    <div ref={setContainer} className={clsx('sorna-md-preview', !scroller && 'h-full overflow-y-auto', className)}>
+    <div
+      ref={setContainer}
+      className={clsx('sorna-md-preview outline-none', !scroller && 'h-full overflow-y-auto', className)}
+    >
       {source.trim() ? (
         <PreviewContext value={context}>
           <div

@@ -119,9 +119,9 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (typed) view?.dispatch(view.state.replaceSelection(typed), { userEvent: 'input.type' })
   })
 
-  const { searchQuery = '' } = inputs
+  const { searchQuery } = inputs
   useEffect(() => {
-    if (view && searchQuery.trim()) goToSearchMatch(view, searchQuery)
+    if (view && searchQuery) goToSearchMatch(view, searchQuery)
   }, [view, searchQuery])
 
   // Updates the preview with the current text when it opens.

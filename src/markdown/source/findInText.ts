@@ -12,10 +12,11 @@ import {
   setSearchQuery,
 } from '@codemirror/search'
 import { EditorState, type Extension, StateField } from '@codemirror/state'
-import { type Command, EditorView, keymap, type Panel } from '@codemirror/view'
+import { type Command, EditorView, keymap, type Panel, runScopeHandlers } from '@codemirror/view'
 import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { getShortcutKey } from '@/lib/shortcutKey'
+import { findWordEnd } from '@/lib/textWords'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { toast } from '@/shell/feedback'
 import { isVisible } from './hiddenBlockMarkers'
@@ -68,16 +69,17 @@ export const findInText: Extension = [
   }),
 ]
 
-/** Scrolls to the first match of the query from which the note was opened. */
-export function showSearchMatch(view: EditorView, text: string): void {
-  const query = createQuery(text.trim())
-  if (query.valid) selectFirstMatch(view, query)
-}
-
-/** Places the caret after the match, so that typing doesn't replace it. */
+/**
+ * Scrolls to the first match of the query from which the note was opened. Places the caret after the word that contains
+ * it, so that typing neither replaces nor splits the word.
+ */
 export function goToSearchMatch(view: EditorView, text: string): void {
-  showSearchMatch(view, text)
-  view.dispatch({ selection: { anchor: view.state.selection.main.to } })
+  const query = createQuery(text.trim())
+  if (!query.valid) return
+  selectFirstMatch(view, query)
+  const { to } = view.state.selection.main
+  const line = view.state.doc.lineAt(to)
+  view.dispatch({ selection: { anchor: line.from + findWordEnd(line.text, to - line.from) } })
   // On touch devices, the on-screen keyboard would cover the match.
   if (!isTouchDevice()) view.focus()
 }
@@ -103,10 +105,14 @@ function createPanel(view: EditorView): Panel {
 
   const replaceField = input(t('searchReplace.replacePlaceholder'))
 
+  /** Whether undoing reverts a replacement. After typing into a field, it belongs to that field again. */
+  let hasReplaced = false
+
   function runReplaceCommand(command: Command): boolean {
     const query = createQuery(findField.value, replaceField.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
-    return query.valid && command(view)
+    hasReplaced = query.valid && command(view)
+    return hasReplaced
   }
 
   function replaceAllMatches(): boolean {
@@ -147,6 +153,9 @@ function createPanel(view: EditorView): Panel {
   const dom = document.createElement('div')
   dom.className = 'ui-panel mt-1 mr-2 ml-auto w-[340px] max-w-[calc(100%-1rem)] space-y-1 p-1'
   dom.append(findRow, replaceRow)
+  dom.addEventListener('input', () => {
+    hasReplaced = false
+  })
   dom.addEventListener('keydown', (event) => {
     if (isComposing(event)) return
     const isModified = event.ctrlKey || event.metaKey
@@ -156,6 +165,7 @@ function createPanel(view: EditorView): Panel {
     if (event.target === replaceField) keys.Enter = () => runReplaceCommand(replaceNext)
     const modifierKeys: Record<string, Command> = { f: openSearchPanel, g: findNextOrPrevious }
     if (event.target === replaceField) modifierKeys.enter = replaceAllMatches
+    if (hasReplaced) modifierKeys.z = modifierKeys.y = () => runScopeHandlers(view, event, 'editor')
     const command = isModified ? modifierKeys[getShortcutKey(event)] : keys[event.key]
     if (!command) return
     event.preventDefault()

@@ -1,5 +1,5 @@
 import { openSearchPanel } from '@codemirror/search'
-import type { EditorView } from '@codemirror/view'
+import { type EditorView, runScopeHandlers } from '@codemirror/view'
 import { useEffect } from 'react'
 import {
   isEditCommandTarget,
@@ -10,6 +10,7 @@ import {
 } from '@/editor/focusedEditor'
 import { onSearchKey } from '@/editor/search/searchKey'
 import { on } from '@/lib/events'
+import { getShortcutKey } from '@/lib/shortcutKey'
 import { useLatest } from '@/lib/useLatest'
 import type { FormatAction } from '@/shell/shortcuts'
 import type { TitleHandle } from '@/ui/TitleField'
@@ -77,6 +78,25 @@ export function useEditorRegistration(
       stopFormats()
     }
   }, [view, noteId, title])
+
+  // Boxes ticked in the preview can be undone there: the hidden source can't have the focus.
+  useEffect(() => {
+    if (!view || !preview) return
+    preview.tabIndex = -1
+    const onClick = () => {
+      if (document.activeElement === document.body) preview.focus({ preventScroll: true })
+    }
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isHistoryKey = (event.ctrlKey || event.metaKey) && /^[yz]$/.test(getShortcutKey(event))
+      if (isHistoryKey && runScopeHandlers(view, event, 'editor')) event.preventDefault()
+    }
+    preview.addEventListener('click', onClick)
+    preview.addEventListener('keydown', onKeyDown)
+    return () => {
+      preview.removeEventListener('click', onClick)
+      preview.removeEventListener('keydown', onKeyDown)
+    }
+  }, [view, preview])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the preview also shows the text
   useEffect(notifyEditorChanged, [preview])
