@@ -24,7 +24,7 @@ import { useAppEventHandlers } from './useAppEventHandlers'
 import { useDesktopMenuBridge } from './useDesktopMenuBridge'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useFullscreenEditorInLandscape } from './useFullscreenEditorInLandscape'
-import { usePreventFileDrops } from './usePreventFileDrops'
+import { usePreventStrayDrops } from './usePreventStrayDrops'
 import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
@@ -50,7 +50,7 @@ export function AppLayout() {
   useLayer(view.editorFullscreen, () => setEditorFullscreen(false), 'page')
   useAppEventHandlers()
   useSaveBeforeLeaving()
-  usePreventFileDrops()
+  usePreventStrayDrops()
   useFullscreenEditorInLandscape()
   useDesktopMenuBridge(isPhone)
   useWindowTitle()

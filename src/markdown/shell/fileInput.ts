@@ -32,6 +32,8 @@ export function fileHandlers(
       upload(view, files, 'paste')
       return true
     },
+    // Without this, the browser doesn't allow the drop.
+    dragover: ({ dataTransfer }, view) => !view.state.readOnly && !!dataTransfer?.types.includes('Files'),
     drop(event, view) {
       const files = Array.from(event.dataTransfer?.files ?? [])
       if (files.length === 0) return false
