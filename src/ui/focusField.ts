@@ -1,3 +1,5 @@
+import { isTouchDevice } from '@/platform/isTouchDevice'
+
 /** Without dates, checkboxes, and fields that can't be edited or reached with the keyboard. */
 const textFieldSelector =
   ':is(textarea, input:is(:not([type]), [type="text"], [type="search"], [type="url"], [type="email"], [type="tel"], [type="password"], [type="number"])):not(:disabled, [readonly], [tabindex="-1"])'
@@ -9,4 +11,12 @@ export function focusField(field: HTMLElement): void {
   field.focus()
   if (field instanceof HTMLInputElement) field.select()
   else if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
+}
+
+/**
+ * Call when a button sends the text of `field`: typing continues there, instead of nowhere once the button is disabled.
+ * Does nothing on touch devices, where the keyboard would open again.
+ */
+export function continueTyping(field: HTMLElement | null): void {
+  if (!isTouchDevice()) field?.focus()
 }

@@ -13,6 +13,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
+import { focusField } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { MomentMarkdown } from './MomentMarkdown'
@@ -70,7 +71,7 @@ export function MomentTextArea({
   }, [value, isPreview])
 
   useEffect(() => {
-    if (autoFocus) textareaRef.current?.focus()
+    if (autoFocus && textareaRef.current) focusField(textareaRef.current)
   }, [autoFocus, textareaRef])
 
   useEffect(() => {

@@ -7,6 +7,7 @@ import { personalWorkspace } from '@/api/session'
 import { useObservableValue } from '@/lib/observableValue'
 import { RelativeTime } from '@/notes/RelativeTime'
 import { Button } from '@/ui/Button'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
 import { MomentTextArea } from '../MomentTextArea'
@@ -29,6 +30,7 @@ interface MomentCardProps {
 interface MomentEditorProps {
   item: DiaryPost
   workspaceId: string
+  autoFocus: boolean
   onCancel(): void
   onEscape(): void
   onSaved(post: DiaryPost): void
@@ -46,8 +48,8 @@ export const MomentCard = memo(function MomentCard({
 }: MomentCardProps) {
   const { t } = useTranslation()
   const [isEditing, setEditing] = useState(() => mayEdit && isBeingEdited(item.id))
-  /** After editing, the edit button gets the focus back. */
-  const [wasEdited, setWasEdited] = useState(false)
+  /** The edit button moves the focus into the text, and gets it back afterwards. A restored edit doesn't take it. */
+  const [focused, setFocused] = useState<'text' | 'editButton' | null>(null)
   const [isConfirmingDelete, setConfirmingDelete] = useState(false)
   // Continues editing after the right to write returns, unless the text was moved elsewhere in the meantime.
   useEffect(() => setEditing(mayEdit && isBeingEdited(item.id)), [mayEdit, item.id])
@@ -57,9 +59,14 @@ export const MomentCard = memo(function MomentCard({
     return () => clearTimeout(timer)
   }, [isConfirmingDelete])
 
+  const openEditor = () => {
+    setEditing(true)
+    setFocused('text')
+  }
+
   const closeEditor = () => {
     setEditing(false)
-    setWasEdited(true)
+    setFocused('editButton')
   }
 
   const endEditing = () => {
@@ -72,6 +79,7 @@ export const MomentCard = memo(function MomentCard({
       <MomentEditor
         item={item}
         workspaceId={workspaceId}
+        autoFocus={focused === 'text'}
         onCancel={endEditing}
         // Escape never discards text: unsaved changes are restored when editing continues.
         onEscape={() => (hasUnsavedMomentChange(item.id) ? closeEditor() : endEditing())}
@@ -106,11 +114,11 @@ export const MomentCard = memo(function MomentCard({
         <span className="flex-1" />
         {mayEdit && (
           <Button
-            autoFocus={wasEdited}
+            autoFocus={focused === 'editButton'}
             size="sm"
             variant="ghost"
             icon={<Pencil />}
-            onClick={() => setEditing(true)}
+            onClick={openEditor}
             className="ui-tools"
           >
             {t('diary.edit')}
@@ -121,7 +129,7 @@ export const MomentCard = memo(function MomentCard({
             size="sm"
             variant={isConfirmingDelete ? 'destructive' : 'ghost'}
             icon={<Trash2 />}
-            onClick={() => (isConfirmingDelete ? onDelete(item.id) : setConfirmingDelete(true))}
+            onClick={isConfirmingDelete ? onFirstClick(() => onDelete(item.id)) : () => setConfirmingDelete(true)}
             className={clsx(!isConfirmingDelete && 'ui-tools')}
           >
             {t(isConfirmingDelete ? 'diary.confirmDelete' : 'diary.delete')}
@@ -132,7 +140,7 @@ export const MomentCard = memo(function MomentCard({
   )
 })
 
-function MomentEditor({ item, workspaceId, onCancel, onEscape, onSaved }: MomentEditorProps) {
+function MomentEditor({ item, workspaceId, autoFocus, onCancel, onEscape, onSaved }: MomentEditorProps) {
   const { t } = useTranslation()
   const unsentMoment = openMomentChange(item, workspaceId)
   const state = useObservableValue(unsentMoment)
@@ -151,7 +159,7 @@ function MomentEditor({ item, workspaceId, onCancel, onEscape, onSaved }: Moment
       </p>
       <div className="px-3.5 pt-1 pb-1">
         <MomentTextArea
-          autoFocus
+          autoFocus={autoFocus}
           value={state.text}
           placeholder={t('diary.editPlaceholder')}
           onChange={(text) => unsentMoment.change({ text })}

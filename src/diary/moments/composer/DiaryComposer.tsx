@@ -1,8 +1,11 @@
 import clsx from 'clsx'
+import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useObservableValue } from '@/lib/observableValue'
+import { getPastedPictures } from '@/lib/pastedFiles'
 import { Button } from '@/ui/Button'
 import { WarningLine } from '@/ui/Field'
+import { continueTyping } from '@/ui/focusField'
 import { useFileDrop } from '@/ui/useFileDrop'
 import { MomentTextArea } from '../MomentTextArea'
 import { openNewMoment } from '../newMoment'
@@ -22,16 +25,15 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   const moment = openNewMoment(workspaceId)
   const state = useObservableValue(moment)
   const { text, items, isSending, isRestored, isStorageFull } = state
-  const { isOver, handlers } = useFileDrop((files) =>
-    moment.addFiles(
-      files.filter(({ type }) => /^(image|video)\//.test(type)),
-      'composer',
-    ),
-  )
+  const field = useRef<HTMLTextAreaElement>(null)
+  const { isOver, handlers } = useFileDrop((files) => moment.addFiles(files, 'composer'))
   const isUploading = items.some(({ status }) => status === 'uploading')
   const hasFailed = items.some(({ status }) => status === 'error')
 
-  const post = () => void moment.post()
+  const post = () => {
+    continueTyping(field.current)
+    void moment.post()
+  }
   return (
     <div
       {...handlers}
@@ -54,13 +56,14 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
       <div className="px-3.5 pt-3 pb-1">
         <MomentTextArea
           acceptsReports
+          fieldRef={field}
           autoFocus={autoFocus}
           value={text}
           placeholder={t('diary.placeholder')}
           onChange={(next) => moment.change({ text: next })}
           onSubmit={post}
           onPaste={(event) => {
-            const pictures = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
+            const pictures = getPastedPictures(event.clipboardData)
             if (pictures.length === 0) return
             event.preventDefault()
             moment.addFiles(pictures, 'composer')

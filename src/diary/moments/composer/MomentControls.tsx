@@ -5,12 +5,13 @@ import { useTranslation } from 'react-i18next'
 import { toLocalDateTime } from '@/lib/dateKeys'
 import { pickFile, pickFiles } from '@/platform/pickFile'
 import { Button } from '@/ui/Button'
+import { DateInput } from '@/ui/DateInput'
 import { IconButton } from '@/ui/IconButton'
-import { Input } from '@/ui/Input'
 import { Menu, MenuItem } from '@/ui/Menu'
 import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
 import { imageTypes, MAX_MOMENT_IMAGES, MAX_MOMENT_VIDEOS, videoTypes } from '../media'
+import { datetimeLocalToIso } from '../momentTime'
 import { findMood, MOMENT_MOODS } from '../moods'
 import type { ComposerMediaItem, UnsentMoment, UnsentState } from '../unsentMoment'
 import '@/diary/texts'
@@ -145,11 +146,13 @@ function MoodPicker({ mood, onChange }: { mood: string; onChange(mood: string): 
 
 function TimePicker({ time, isEditor, onChange }: { time: string; isEditor: boolean; onChange(time: string): void }) {
   const { t } = useTranslation()
-  const [isOpen, setOpen] = useState(false)
+  /** The local time at which the panel was opened, '' while it is closed. */
+  const [openedAt, setOpenedAt] = useState('')
+  const close = () => setOpenedAt('')
   return (
     <Popover
-      open={isOpen}
-      onOpenChange={setOpen}
+      open={openedAt !== ''}
+      onOpenChange={(isOpen) => setOpenedAt(isOpen ? toLocalDateTime() : '')}
       label={t('diary.customDate')}
       trigger={
         <Button
@@ -167,30 +170,40 @@ function TimePicker({ time, isEditor, onChange }: { time: string; isEditor: bool
       className="w-72"
     >
       <p className="pb-2 text-sm text-tertiary">{t(isEditor ? 'diary.editDateHint' : 'diary.customDateHint')}</p>
-      {/* Prefilled, so that a changed day has a time, too. Incomplete values don't replace the last complete one. */}
-      <Input
-        type="datetime-local"
-        aria-label={t('diary.customDate')}
-        defaultValue={time || toLocalDateTime()}
-        onChange={({ target }) => target.validity.badInput || onChange(target.value)}
-      />
-      <div className="flex justify-end gap-2 pt-3">
-        {!isEditor && (
-          <Button
-            size="sm"
-            variant="ghost"
-            onClick={() => {
-              onChange('')
-              setOpen(false)
-            }}
-          >
-            {t('diary.clearDate')}
+      <form
+        onSubmit={(event) => {
+          event.preventDefault()
+          if (!new FormData(event.currentTarget).get('time')) onChange('')
+          close()
+        }}
+      >
+        {/* Prefilled, so that a changed day has a time, too. Unfinished dates don't replace the last complete one. */}
+        <DateInput
+          type="datetime-local"
+          name="time"
+          min="1000-01-01T00:00"
+          aria-label={t('diary.customDate')}
+          value={time || openedAt}
+          onChange={(next) => datetimeLocalToIso(next) && onChange(next)}
+        />
+        <div className="flex justify-end gap-2 pt-3">
+          {!isEditor && (
+            <Button
+              size="sm"
+              variant="ghost"
+              onClick={() => {
+                onChange('')
+                close()
+              }}
+            >
+              {t('diary.clearDate')}
+            </Button>
+          )}
+          <Button size="sm" type="submit">
+            {t('diary.confirmDate')}
           </Button>
-        )}
-        <Button size="sm" onClick={() => setOpen(false)}>
-          {t('diary.confirmDate')}
-        </Button>
-      </div>
+        </div>
+      </form>
     </Popover>
   )
 }
