@@ -8,6 +8,7 @@ import type {
   ShareStatus,
 } from '@/api/routes/sharing'
 import { type TextKey, t } from '@/i18n'
+import { isSupportedDay } from '@/lib/dateKeys'
 import { formatExpiry } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import type { BadgeProps } from '@/ui/Badge'
@@ -77,11 +78,11 @@ export function toShareLinkExpiryInput(expiresAt: string | null | undefined): st
   return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 16)
 }
 
-/** Converts the value of a `datetime-local` field to ISO 8601 in UTC. */
-export function fromShareLinkExpiryInput(value: string): string | null {
-  const time = value ? new Date(value) : null
-  return time && !Number.isNaN(time.getTime()) ? time.toISOString() : null
-}
+/** false for half-typed years, which browsers report, too. */
+export const isShareLinkExpiryReadable = (value: string) => value === '' || isSupportedDay(value.slice(0, 10))
+
+/** Converts the value of a `datetime-local` field to ISO 8601 in UTC. Throws if it can't be read. */
+export const fromShareLinkExpiryInput = (value: string) => (value ? new Date(value).toISOString() : null)
 
 export function normalizeShareManagementList(answer: unknown, page = 1, pageSize = 20): ShareManagementList {
   const partialList = (Array.isArray(answer) ? { items: answer } : (answer ?? {})) as Partial<ShareManagementList>

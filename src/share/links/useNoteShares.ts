@@ -8,7 +8,7 @@ import { useLoad } from '@/lib/useLoad'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type MergeableForm, mergePreferringTheirs, showTheirsOnConflict } from '../mergeableForm'
 import { changeLink, type ShareAction } from './changeLink'
-import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
+import { fromShareLinkExpiryInput, isShareLinkExpiryReadable, toShareLinkExpiryInput } from './records'
 import { usePublicOrigin } from './usePublicOrigin'
 import './texts'
 
@@ -93,6 +93,10 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
 
   const save = async () => {
     if (isSaving) return
+    if (!isShareLinkExpiryReadable(form.expiry)) {
+      toast.error(t('shareLinks.badExpiry'))
+      return
+    }
     const settings = settingsOf(form)
     const { permission, expiresAt, maxViews } = settings
     if (maxViews !== null && !(Number.isSafeInteger(maxViews) && maxViews >= 1)) {

@@ -11,7 +11,7 @@ import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sh
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
+import { fromShareLinkExpiryInput, isShareLinkExpiryReadable, toShareLinkExpiryInput } from '../links/records'
 import { showTheirsOnConflict } from '../mergeableForm'
 import { useMergeableForm } from '../useMergeableForm'
 import { isFlagSet } from './records'
@@ -153,6 +153,10 @@ export function useScopeSettings(
 
     saveInvite: async () => {
       const { form, mergeBase } = inviteForm
+      if (!isShareLinkExpiryReadable(form.expiry)) {
+        toast.error(t('shareLinks.badExpiry'))
+        return
+      }
       const settings = inviteSettingsOf(form)
       const { maxUses } = settings
       if (maxUses !== null && !(Number.isSafeInteger(maxUses) && maxUses >= 1)) {
@@ -212,6 +216,10 @@ export function useScopeSettings(
 
     savePublication: async () => {
       const { form, mergeBase } = publicationForm
+      if (!isShareLinkExpiryReadable(form.expiry)) {
+        toast.error(t('shareLinks.badExpiry'))
+        return
+      }
       const needsSecret = form.accessMode === 'code' || form.accessMode === 'password'
       // Ignores a secret that was typed before the user chose a mode without one.
       const secret = needsSecret && form.secret.trim()
