@@ -10,6 +10,7 @@ import { isCommentPanelDocked } from '@/shell/commentPanelDocked'
 import { toast } from '@/shell/feedback'
 import { findShownNote, useAppSnapshot, useAppValue, viewsWithEditor } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
+import { continueTyping } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { captureFocus, returnFocus } from '@/ui/returnFocus'
@@ -156,6 +157,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
 
   const send = async () => {
     if (!noteId) return
+    continueTyping(composer.current)
     const created = await sendComment(conversations, noteId)
     if (created && !created.parentId && currentNoteId.current === noteId) setActiveId(created.id)
   }

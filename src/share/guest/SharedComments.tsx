@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Send } from 'lucide-react'
-import type { KeyboardEvent, Ref } from 'react'
+import { type KeyboardEvent, type Ref, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { COMMENT_CANCELLED } from '@/api/guestName'
@@ -8,6 +8,7 @@ import { codeOf, messageOf } from '@/lib/errors'
 import { formatRecentClock } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
+import { continueTyping } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
@@ -28,9 +29,11 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
   const { t } = useTranslation()
   const { comments, accessToken, addComment, load } = shared
   const { text, setText, isSending, send } = useGuestComment(shareToken, comments)
+  const field = useRef<HTMLTextAreaElement>(null)
 
-  const submitSharedComment = () =>
-    send(async (draft) => {
+  const submitSharedComment = () => {
+    continueTyping(field.current)
+    return send(async (draft) => {
       try {
         const body = { ...draft, ...(nickname && { guestName: nickname }) }
         const comment = await api.addSharedComment(shareToken, body, accessToken)
@@ -45,6 +48,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
         return null
       }
     })
+  }
 
   const sendByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
@@ -90,6 +94,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
       </div>
       <div className="relative m-4 mt-2.5 shrink-0">
         <Textarea
+          ref={field}
           value={text}
           {...commentFieldProps}
           aria-label={t('guestPage.commentField')}

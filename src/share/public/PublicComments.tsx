@@ -1,11 +1,13 @@
 import { Send } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { GUEST_NAME_MAX_LENGTH } from '@/api/guestName'
 import type { PublicNote } from '@/api/routes/publication'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
+import { ErrorLine } from '@/ui/Field'
+import { continueTyping } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
@@ -14,6 +16,7 @@ import { commentFieldProps } from '../commentField'
 import { useGuestComment } from '../guest/useGuestComment'
 import { UnsendableComment } from './UnsendableComments'
 import type { PublicNotebook } from './usePublicNotebook'
+import '../guest/texts'
 import './texts'
 
 const nicknameKey = 'sorna-public-nickname'
@@ -23,21 +26,32 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
   const { t } = useTranslation()
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(() => readLocalStorage(nicknameKey) ?? '')
+  const [isNicknameMissing, setNicknameMissing] = useState(false)
+  const nicknameField = useRef<HTMLInputElement>(null)
+  const commentField = useRef<HTMLTextAreaElement>(null)
+  const errorId = useId()
   /** Stored at each change, since the next note mounts a new field. */
   const changeNickname = (next: string) => {
     setNickname(next)
+    setNicknameMissing(false)
     writeLocalStorage(nicknameKey, next.trim())
   }
 
   const { text, setText, isSending, send: sendComment } = useGuestComment(note.id, comments, notebook.token)
   const [honeypot, setHoneypot] = useState('')
-  const maySend = nickname.trim() !== '' && text.trim() !== '' && !isSending
+  const maySend = text.trim() !== '' && !isSending
 
   const unsendableComment = !note.allowComment && <UnsendableComment noteId={note.id} />
   if (!note.allowComment && info?.permission === 'read') return unsendableComment
 
   const send = async () => {
     if (!maySend) return
+    if (!nickname.trim()) {
+      setNicknameMissing(true)
+      nicknameField.current?.focus()
+      return
+    }
+    continueTyping(commentField.current)
     await sendComment((comment) => addComment(note.id, { ...comment, nickname: nickname.trim(), _hp: honeypot }))
   }
 
@@ -67,13 +81,17 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
       {note.allowComment && (
         <div className="mt-5 flex flex-col gap-2">
           <Input
+            ref={nicknameField}
             value={nickname}
             maxLength={GUEST_NAME_MAX_LENGTH}
             aria-label={t('publicNotebook.nickname')}
+            aria-invalid={isNicknameMissing}
+            aria-describedby={errorId}
             placeholder={t('publicNotebook.nickname')}
             onChange={(event) => changeNickname(event.target.value)}
             className="max-w-60"
           />
+          <ErrorLine id={errorId} text={isNicknameMissing && t('guestNamePrompt.missing')} />
           {/* A honeypot: only bots fill in this hidden field. */}
           <input
             name="website"
@@ -86,6 +104,7 @@ export function PublicComments({ notebook, note }: { notebook: PublicNotebook; n
           />
           <div className="relative">
             <Textarea
+              ref={commentField}
               value={text}
               {...commentFieldProps}
               aria-label={t('publicNotebook.writeComment')}
