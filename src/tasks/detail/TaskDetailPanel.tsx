@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
 import { formatDay, formatSortableTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
+import { getPastedPictures } from '@/lib/pastedFiles'
 import { parseServerDate } from '@/lib/serverTime'
 import { sliceText } from '@/lib/sliceText'
 import { toast } from '@/shell/feedback'
@@ -12,6 +13,7 @@ import { Button } from '@/ui/Button'
 import { ErrorLine, WarningLine } from '@/ui/Field'
 import { useFitHeight } from '@/ui/growingField'
 import { IconButton } from '@/ui/IconButton'
+import { ignoreOpeningClicks } from '@/ui/ignoreOpeningClicks'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { useReturnFocusFromField } from '@/ui/returnFocus'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
@@ -74,6 +76,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   const fieldProps = { task, isListed, isDeleted, onUpdate: isDeleted ? storeUnsavedText : onUpdate }
   return (
     <aside
+      {...ignoreOpeningClicks}
       aria-label={t('tasks.taskDetail')}
       // The panel overlays the list if less than 320 px would remain for it.
       className="flex w-95 shrink-0 flex-col border-line border-l bg-bg md:@max-[900px]/tasks:absolute md:@max-[900px]/tasks:inset-y-0 md:@max-[900px]/tasks:right-0 md:@max-[900px]/tasks:z-20 md:@max-[900px]/tasks:shadow-floating max-md:fixed max-md:inset-0 max-md:z-drawer max-md:w-full max-md:border-l-0 max-md:pt-(--safe-area-top,0px)"
@@ -177,7 +180,7 @@ function TitleField({ task, isListed, isDeleted, onUpdate }: FieldProps) {
   const hasMarkup = readTitleParts(text).some(({ kind }) => kind !== 'text')
 
   const paste = async (event: ClipboardEvent<HTMLTextAreaElement>) => {
-    const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
+    const files = getPastedPictures(event.clipboardData)
     if (files.length === 0) return
     event.preventDefault()
     let caret = event.currentTarget.selectionEnd
