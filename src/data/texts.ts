@@ -214,6 +214,7 @@ const zhCN = {
   },
   fileImport: {
     nothingToImport: '所选文件中没有可导入的笔记。',
+    noFolders: '不能导入文件夹，请选择其中的文件，或将其压缩为 .zip。',
     archiveAlone: '压缩包需单独读取：已打开 {{name}}，其余 {{others}} 个文件请另行选择。',
     fromElsewhere: 'ⓘ 备份来自其他实例或工作区；当前空间未找到同 id 的笔记本，可手动选择目标或保持「自动创建」。',
     fromElsewhereNamed:
@@ -854,6 +855,7 @@ const en = {
   },
   fileImport: {
     nothingToImport: 'There are no notes to import in what you have chosen.',
+    noFolders: 'Folders can’t be imported. Please choose their files, or pack them as a .zip.',
     archiveAlone:
       'Archives are imported one at a time. Selected: {{name}}. Add the others afterwards (files: {{others}}).',
     fromElsewhere:

@@ -26,6 +26,6 @@ it('takes dropped files, and leaves dropped text to the field', () => {
   isPrevented('dragEnter', ['Files'])
   isPrevented('dragLeave', ['Files'])
   expect(field.getAttribute('aria-label')).toBe('over')
-  expect([isPrevented('drop', ['Files'], [file]), onFiles.mock.calls]).toEqual([true, [[[file]]]])
+  expect([isPrevented('drop', ['Files'], [file]), onFiles.mock.calls]).toEqual([true, [[[file], []]]])
   expect(field.getAttribute('aria-label')).toBe('idle')
 })

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace } from '@/api/session'
 import { type ImportProgress, ImportProgressLine, ImportReport } from '@/import/importPanelParts'
 import { SiyuanProgressCard } from '@/import/siyuan/SiyuanProgressCard'
+import { getDroppedFolders } from '@/lib/droppedFolders'
 import { useObservableValue } from '@/lib/observableValue'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -51,9 +52,10 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
   })
   const { progress, isImporting } = fileImport
 
-  const read = (list: readonly File[]) => {
+  const read = async (list: readonly File[], folders: readonly File[] = []) => {
     fileImport.clear()
-    void picked.read(list)
+    if (list.length > folders.length) await picked.read(list.filter((file) => !folders.includes(file)))
+    if (folders.length > 0) picked.setError(t('fileImport.noFolders'))
   }
 
   const clear = () => {
@@ -161,7 +163,7 @@ interface FilePickerProps {
   isShown: boolean
   isDisabled: boolean
   isReading: boolean
-  onFiles(files: readonly File[]): void
+  onFiles(files: readonly File[], folders?: readonly File[]): void
 }
 
 function FilePicker({ method, isShown, isDisabled, isReading, onFiles }: FilePickerProps) {
@@ -184,7 +186,7 @@ function FilePicker({ method, isShown, isDisabled, isReading, onFiles }: FilePic
           onDrop={(event) => {
             event.preventDefault()
             setOver(false)
-            if (!isDisabled) onFiles([...event.dataTransfer.files])
+            if (!isDisabled) onFiles([...event.dataTransfer.files], getDroppedFolders(event.dataTransfer))
           }}
           className={clsx(
             'flex flex-col items-center gap-1 rounded-card border border-strong border-dashed px-4 py-8 text-center hover:bg-hover disabled:opacity-50',

@@ -14,7 +14,7 @@ import {
   Trash2,
   Upload,
 } from 'lucide-react'
-import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FileStats, LibraryFile } from '@/api/routes/files'
 import { formatNumber } from '@/lib/formatDate'
@@ -31,7 +31,6 @@ import { SearchField } from '@/ui/SearchField'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { useFileDrop } from '@/ui/useFileDrop'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { AttachmentDetailDrawer } from '../AttachmentDetailDrawer'
 import { formatFileSize } from '../formats'
@@ -42,6 +41,7 @@ import { buildFileGroups, type FileGroupMode } from './fileGroups'
 import { filePageSizes } from './preferences'
 import type { FileManagerCategory, FileSort, ReferenceFilter } from './useFileList'
 import { type FileManagerState, useFileManager } from './useFileManager'
+import { useIncomingFiles } from './useIncomingFiles'
 import '../texts'
 
 interface FileManagerProps {
@@ -57,9 +57,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
   const state = useFileManager()
   const [isUploadOpen, setUploadOpen] = useState(false)
   const mayWrite = useMayWriteInSpace()
-  const upload = (files: readonly File[]) => mayWrite && state.uploadFiles(files)
-  const drop = useFileDrop(upload, !mayWrite)
-  usePastedFiles(upload)
+  const drop = useIncomingFiles(state.uploadFiles, !mayWrite || isUploadOpen)
   useLayer(state.isSelecting, state.toggleSelecting, 'page')
   return (
     <section {...drop.handlers} aria-label={t('files.title')} className="relative flex min-h-0 flex-1 flex-col bg-bg">
@@ -483,20 +481,4 @@ function PageNavigation({ state }: { state: FileManagerState }) {
       </span>
     </Pager>
   )
-}
-
-function usePastedFiles(onFiles: (files: readonly File[]) => unknown): void {
-  const handlePaste = useEffectEvent((event: ClipboardEvent) => {
-    const isField = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')
-    const files = [...(event.clipboardData?.files ?? [])]
-    if (isField || files.length === 0) return
-    event.preventDefault()
-    onFiles(files)
-  })
-
-  useEffect(() => {
-    const onPaste = (event: ClipboardEvent) => handlePaste(event)
-    window.addEventListener('paste', onPaste)
-    return () => window.removeEventListener('paste', onPaste)
-  }, [])
 }

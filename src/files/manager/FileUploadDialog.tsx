@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { File as FileIcon, FolderPlus, Upload, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -15,6 +16,7 @@ import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
 import { formatUploadSize } from '../formats'
+import { useIncomingFiles } from './useIncomingFiles'
 import '../texts'
 
 interface PendingUpload {
@@ -51,10 +53,9 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     )
   }, [open, defaultFolderId])
 
-  const chooseFiles = async () => {
-    const files = await pickFiles()
+  const addFiles = (files: readonly File[]) =>
     setPending((before) => [...before, ...files.map((file) => ({ id: ++lastId, file }))])
-  }
+  const { isOver, handlers } = useIncomingFiles(addFiles, !open || isUploading)
 
   /** Creates a folder. If that fails, the entered name is kept. */
   const createFolder = async () => {
@@ -96,85 +97,91 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     onClose()
   }
   return (
-    <Dialog
-      open={open}
-      onOpenChange={onClose}
-      title={t('fileManager.uploadFiles')}
-      icon={<Upload />}
-      footer={
-        <>
-          <Button variant="ghost" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button busy={isUploading} disabled={pending.length === 0} onClick={upload}>
-            {t(isUploading ? 'fileManager.uploading' : 'fileManager.upload')}
-            {!isUploading && pending.length > 0 && ` (${pending.length})`}
-          </Button>
-        </>
-      }
-    >
-      <span className="mb-1.5 block font-medium text-secondary text-sm">{t('fileManager.targetFolder')}</span>
-      <div className="flex items-center gap-2">
-        <Select
-          aria-label={t('fileManager.targetFolder')}
-          value={folderId}
-          options={[
-            { value: '', label: t('fileManager.unarchived') },
-            ...folders.map(({ id, name, fileCount }) => ({ value: id, label: `${name} (${fileCount ?? 0})` })),
-          ]}
-          onValueChange={setFolderId}
-          className="min-w-0 flex-1"
-        />
-        <IconButton
-          label={t('fileManager.newFolder')}
-          size="md"
-          pressed={isCreatingFolder}
-          onClick={() => setCreatingFolder(!isCreatingFolder)}
-        >
-          <FolderPlus />
-        </IconButton>
-      </div>
-      {isCreatingFolder && (
-        <NewFolder
-          name={folderName}
-          onChange={setFolderName}
-          onCreate={createFolder}
-          onCancel={() => {
-            setCreatingFolder(false)
-            setFolderName('')
-          }}
-        />
-      )}
-      <button
-        type="button"
-        aria-label={t('fileManager.selectFiles')}
-        disabled={isUploading}
-        onClick={chooseFiles}
-        className="mt-4 flex w-full flex-col items-center gap-1 rounded-card border border-line-strong border-dashed px-4 py-7 text-tertiary hover:border-accent hover:bg-hover"
+    // Also gets the events of the dialog, which is elsewhere in the document.
+    <div {...handlers} className="contents">
+      <Dialog
+        open={open}
+        onOpenChange={onClose}
+        title={t('fileManager.uploadFiles')}
+        icon={<Upload />}
+        footer={
+          <>
+            <Button variant="ghost" onClick={onClose}>
+              {t('common.cancel')}
+            </Button>
+            <Button busy={isUploading} disabled={pending.length === 0} onClick={upload}>
+              {t(isUploading ? 'fileManager.uploading' : 'fileManager.upload')}
+              {!isUploading && pending.length > 0 && ` (${pending.length})`}
+            </Button>
+          </>
+        }
       >
-        <Upload className="mb-1 size-5 text-faint" />
-        <span className="font-medium text-secondary">{t('fileManager.dragOrClick')}</span>
-        <span className="text-sm">{t('fileManager.supportMultiFiles')}</span>
-      </button>
-      {pending.length > 0 && (
-        <ul className="mt-3">
-          {pending.map(({ id, file }) => (
-            <li key={id} className="group flex h-9 items-center gap-2.5 border-line border-b text-sm last:border-0">
-              <FileIcon className="size-4 text-faint" />
-              <span className="min-w-0 flex-1 truncate">{file.name}</span>
-              <span className="text-tertiary tabular-nums">{formatUploadSize(file.size)}</span>
-              <IconButton
-                label={t('files.removePending')}
-                disabled={isUploading}
-                onClick={() => setPending((before) => before.filter((one) => one.id !== id))}
-              >
-                <X />
-              </IconButton>
-            </li>
-          ))}
-        </ul>
-      )}
-    </Dialog>
+        <span className="mb-1.5 block font-medium text-secondary text-sm">{t('fileManager.targetFolder')}</span>
+        <div className="flex items-center gap-2">
+          <Select
+            aria-label={t('fileManager.targetFolder')}
+            value={folderId}
+            options={[
+              { value: '', label: t('fileManager.unarchived') },
+              ...folders.map(({ id, name, fileCount }) => ({ value: id, label: `${name} (${fileCount ?? 0})` })),
+            ]}
+            onValueChange={setFolderId}
+            className="min-w-0 flex-1"
+          />
+          <IconButton
+            label={t('fileManager.newFolder')}
+            size="md"
+            pressed={isCreatingFolder}
+            onClick={() => setCreatingFolder(!isCreatingFolder)}
+          >
+            <FolderPlus />
+          </IconButton>
+        </div>
+        {isCreatingFolder && (
+          <NewFolder
+            name={folderName}
+            onChange={setFolderName}
+            onCreate={createFolder}
+            onCancel={() => {
+              setCreatingFolder(false)
+              setFolderName('')
+            }}
+          />
+        )}
+        <button
+          type="button"
+          aria-label={t('fileManager.selectFiles')}
+          disabled={isUploading}
+          onClick={async () => addFiles(await pickFiles())}
+          className={clsx(
+            'mt-4 flex w-full flex-col items-center gap-1 rounded-card border border-line-strong border-dashed px-4 py-7 text-tertiary hover:border-accent hover:bg-hover',
+            isOver && 'border-accent bg-hover',
+          )}
+        >
+          <Upload className="mb-1 size-5 text-faint" />
+          <span className="font-medium text-secondary">{t('fileManager.dragOrClick')}</span>
+          <span className="text-sm">{t('fileManager.supportMultiFiles')}</span>
+        </button>
+        {pending.length > 0 && (
+          <ul className="mt-3">
+            {pending.map(({ id, file }) => (
+              <li key={id} className="group flex h-9 items-center gap-2.5 border-line border-b text-sm last:border-0">
+                <FileIcon className="size-4 text-faint" />
+                <span className="min-w-0 flex-1 truncate">{file.name}</span>
+                <span className="text-tertiary tabular-nums">{formatUploadSize(file.size)}</span>
+                <IconButton
+                  label={t('files.removePending')}
+                  disabled={isUploading}
+                  onClick={() => setPending((before) => before.filter((one) => one.id !== id))}
+                >
+                  <X />
+                </IconButton>
+              </li>
+            ))}
+          </ul>
+        )}
+      </Dialog>
+    </div>
   )
 }
 
