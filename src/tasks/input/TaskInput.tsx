@@ -1,11 +1,13 @@
 import clsx from 'clsx'
 import { ImagePlus, Plus, X } from 'lucide-react'
 import { type ClipboardEvent, memo, type RefObject, useCallback, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { currentLanguage, t as translate } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
+import { getPastedPictures } from '@/lib/pastedFiles'
 import { useLatest } from '@/lib/useLatest'
 import { pickFiles } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
@@ -43,19 +45,13 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text changes with the language
   const placeholder = useMemo(() => translate('tasks.addTaskPlaceholder'), [language])
 
-  /** Inserts at the caret. Images are inserted after their upload and don't replace the selection. */
-  const insert = useCallback(
-    (markup: string, replacesSelection = false) => {
+  /** Appends the image, and keeps the caret in the text: an upload often ends in the middle of a word. */
+  const appendPicture = useCallback(
+    (picture: TaskAttachmentUpload) => {
       const field = inputRef.current
-      const isFocused = field && document.activeElement === field
-      if (!isFocused) {
-        onChange((text) => (text ? `${text} ${markup}` : markup))
-        return
-      }
-      const end = field.selectionEnd ?? field.value.length
-      const start = replacesSelection ? (field.selectionStart ?? end) : end
-      onChange((text) => text.slice(0, start) + markup + text.slice(end))
-      requestAnimationFrame(() => field.setSelectionRange(start + markup.length, start + markup.length))
+      const [from = null, to = null] = field ? [field.selectionStart, field.selectionEnd] : []
+      flushSync(() => onChange((text) => `${text} ${pictureMarkup(picture)} `))
+      if (document.activeElement === field) field?.setSelectionRange(from, to)
     },
     [inputRef, onChange],
   )
@@ -66,13 +62,13 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
       const controller = new AbortController()
       setUploads((before) => [...before, controller])
       const onUploaded = (picture: TaskAttachmentUpload) => {
-        insert(pictureMarkup(picture))
+        appendPicture(picture)
         setPictures((before) => [...before, picture])
       }
       await uploadTaskPictures(files, onUploaded, undefined, controller.signal)
       setUploads((before) => before.filter((one) => one !== controller))
     },
-    [insert],
+    [appendPicture],
   )
 
   const cancel = (upload: AbortController) => {
@@ -92,7 +88,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((before) => [...sent, ...before])
   }
 
-  const uploadPicked = useCallback(
+  const addFiles = useCallback(
     (files: readonly File[]) => {
       inputRef.current?.focus()
       void upload(files)
@@ -103,15 +99,18 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const latestSubmit = useLatest(submit)
   const onPress = useCallback(() => void latestSubmit.current(), [])
 
-  const paste = (event: ClipboardEvent) => {
-    const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
+  const paste = (event: ClipboardEvent<HTMLInputElement>) => {
+    const files = getPastedPictures(event.clipboardData)
     const address = event.clipboardData.getData('text/plain').trim()
     if (files.length > 0) {
       event.preventDefault()
       void upload(files)
     } else if (/^https?:\/\/\S+$/i.test(address)) {
       event.preventDefault()
-      insert(`[${labelOf(address)}](${address})`, true)
+      const field = event.currentTarget
+      const link = `[${labelOf(address)}](${address})`
+      field.setRangeText(link, field.selectionStart ?? 0, field.selectionEnd ?? 0, 'end')
+      onChange(field.value)
     }
   }
 
@@ -121,7 +120,11 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     onChange((text) => text.replace(new RegExp(`!\\[[^\\]]*\\]\\(/api/task-attachments/${id}\\)\\s?`, 'g'), ''))
   }
 
-  const { isOver, handlers } = useFileDrop((files) => upload(files.filter(({ type }) => type.startsWith('image/'))))
+  const { isOver, handlers } = useFileDrop((files) => {
+    const images = files.filter(({ type }) => type.startsWith('image/'))
+    if (images.length < files.length) toast.info(translate('tasks.onlyImages'))
+    addFiles(images)
+  })
   return (
     <div className="min-w-0 flex-1">
       <div
@@ -159,6 +162,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             onChange={(event) => onChange(event.target.value)}
             onScroll={(event) => overlay.current?.scrollTo({ left: event.currentTarget.scrollLeft })}
             onPaste={paste}
+            onClick={({ currentTarget }) => leavePictureMarkup(currentTarget)}
             onKeyDown={(event) => {
               if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
               event.preventDefault()
@@ -170,7 +174,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             )}
           />
         </div>
-        <PictureButton onPick={uploadPicked} />
+        <PictureButton onPick={addFiles} />
         <AddButton disabled={!value.trim()} onPress={onPress} />
       </div>
       {(pictures.length > 0 || isUploading) && (
@@ -232,6 +236,17 @@ const PictureButton = memo(function PictureButton({ onPick }: { onPick(files: re
 function Thumbnail({ picture }: { picture: TaskAttachmentUpload }) {
   const address = useTaskPicture(picture.id)
   return <img src={address} alt={picture.filename} className="size-12 rounded-card bg-hover object-cover" />
+}
+
+const markupOfPictures = /\s?!\[[^\]]*\]\(\/api\/task-attachments\/[^)]*\)/g
+
+/** Moves the caret before the image whose markup was clicked, because text typed there would destroy it. */
+function leavePictureMarkup(field: HTMLInputElement): void {
+  const { value, selectionStart: caret, selectionEnd } = field
+  if (caret === null || caret !== selectionEnd) return
+  for (const { index, 0: markup } of value.matchAll(markupOfPictures)) {
+    if (index < caret && caret < index + markup.length) field.setSelectionRange(index, index)
+  }
 }
 
 function labelOf(address: string): string {
