@@ -124,7 +124,7 @@ export function sanitizeFormulaHtml(html: string): string {
   return sanitizeWithConfig(html, {
     ALLOWED_TAGS: ['span', 'svg', 'path', 'line'],
     ALLOWED_ATTR: toWords(`
-      class style title aria-hidden width height viewBox preserveAspectRatio d x1 x2 y1 y2 stroke-width xmlns
+      class style title role aria-label aria-hidden width height viewBox preserveAspectRatio d x1 x2 y1 y2 stroke-width xmlns
     `),
   })
 }

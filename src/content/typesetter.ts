@@ -39,6 +39,8 @@ async function typeset(source: string, { displayMode }: { displayMode: boolean }
     const katex = await loadMathTypesetter()
     while (pause) await pause
     const start = performance.now()
+    // The library hides its output from screen readers: they read the source.
+    const description = `role="img" aria-label="${escapeHtmlText(latex)}"`
     const html = katex.renderToString(latex, {
       displayMode,
       throwOnError: false,
@@ -48,7 +50,7 @@ async function typeset(source: string, { displayMode }: { displayMode: boolean }
       trust: false,
     })
     pauseIfBusy(performance.now() - start)
-    return { html, error: '' }
+    return { html: html.replace('<span class="katex"', (tag) => `${tag} ${description}`), error: '' }
   } catch (error) {
     if (isDynamicImportError(error)) throw error
     const message = messageOf(error, String(error ?? ''))

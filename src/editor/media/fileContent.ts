@@ -30,16 +30,17 @@ export async function uploadAsContent(noteId: string, original: File, source: st
   }
   const isPicture = file.type.startsWith('image/')
   if (isPicture && (await canShowPicture(file))) {
-    return imageContent(await uploadEditorImage(file, file.name || 'image.png', noteId))
+    return imageContent(await uploadEditorImage(file, file.name || 'image.png', noteId), file.name)
   }
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
-  if (category === 'image' && !isPicture) return imageContent(url)
+  if (category === 'image' && !isPicture) return imageContent(url, filename || file.name)
   if (isPicture) notifyInsertedAsFile(file)
   return attachmentLink(filename || file.name, url, size)
 }
 
-function imageContent(src: string): CreateFileContent {
-  return ({ nodes }) => nodes.image?.create({ src })
+/** Screen readers read the file's name. */
+function imageContent(src: string, name: string): CreateFileContent {
+  return ({ nodes }) => nodes.image?.create({ src, alt: name || null })
 }
 
 /** Adds a file to a note that was closed, after the preceding block or at the end. Returns the new block's id. */

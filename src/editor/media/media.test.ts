@@ -71,7 +71,7 @@ it('is inserted at its position even if another note is open by then', async () 
   })
   expect(onProgress).toHaveBeenLastCalledWith(expect.anything(), 'done')
   expect(outline(editor)).toBe('paragraph("ac"), paragraph("b")')
-  expect(note.content.match(/"text":"\w+"|\d.png/g)).toEqual([
+  expect(note.content.match(/"text":"\w+"|(?<=attachments\/)\d.png/g)).toEqual([
     '"text":"link"',
     '"text":"ac"',
     '1.png',

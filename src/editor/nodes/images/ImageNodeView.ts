@@ -11,7 +11,7 @@ import { clamp } from '@/lib/clamp'
 import { editableState } from '../../editableState'
 import { isEditorWritable } from '../../isEditorWritable'
 import { isHttpUrl } from '../../links'
-import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
+import { fetchImageAsLocalUrl, isOwnAttachment, readFileName } from './imageSource'
 import { findPictureSize, rememberPictureSize } from './pictureSizes'
 import { createResizeHandles, type ResizeHandles } from './resizeImage'
 import { whenNearViewport } from './whenNearViewport'
@@ -65,7 +65,7 @@ class ImageNodeView implements NodeView {
 
   private applyAttributes(): void {
     const { alt, title, rotation, flipX } = this.node.attrs
-    this.picture.alt = alt ?? ''
+    this.picture.alt = alt || readFileName(this.source)
     if (title) this.picture.title = title
     else this.picture.removeAttribute('title')
     this.dom.dataset.imageRotation = String(normalizeImageRotation(rotation))
