@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import { detectPhoneOrUrl, editLink, parseLinkInput } from './links'
-import { block, doc, openEditor, p, select } from './testEditor'
+import { detectPhoneOrUrl, editLink, parseLinkInput, removeLink } from './links'
+import { block, doc, openEditor, outline, p, select, type } from './testEditor'
 
 const showPromptDialog = vi.hoisted(() => vi.fn())
 vi.mock('@/shell/feedback', async (original) => ({ ...(await original<object>()), showPromptDialog }))
@@ -19,6 +19,7 @@ it.each([
 
 it.each([
   ['a.b/c "A title"', 'https://a.b/c', 'A title'],
+  ['https://http://a.b/c', 'http://a.b/c', null],
   ['two words', 'https://two words', null],
   ['note:1#blk:2', 'note:1#blk:2', null],
   ['SMS:123', 'SMS:123', null],
@@ -65,4 +66,25 @@ it('sets, changes and removes the link at the position where the dialog was open
   answer(' ')
   await editLink(session)
   expect(editor.getHTML()).not.toContain('<a')
+})
+
+it('text typed after linking is outside of the link, and the caret stays when a link is changed or removed', async () => {
+  const { editor, session } = openEditor(doc(p('one two three')))
+  select(editor, 'two', true)
+  showPromptDialog.mockResolvedValueOnce('a.b')
+  await editLink(session)
+  type(editor, 's')
+  expect(outline(editor)).toBe('paragraph("one ", link("two"), "s three")')
+
+  select(editor, 'tw')
+  showPromptDialog.mockResolvedValueOnce('c.d')
+  await editLink(session)
+  type(editor, 'x')
+  removeLink(session)
+  type(editor, 'y')
+  // By the menu of a hovered link, with the caret elsewhere.
+  showPromptDialog.mockResolvedValueOnce('c.d')
+  await editLink(session, { from: 1, to: 4 })
+  type(editor, 'z')
+  expect(outline(editor)).toBe('paragraph(link("one"), " twxyzos three")')
 })

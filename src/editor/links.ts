@@ -1,4 +1,6 @@
-import { getMarkAttributes } from '@tiptap/core'
+import { type ChainedCommands, type Editor, getMarkAttributes } from '@tiptap/core'
+import type { Attrs, MarkType, Node } from '@tiptap/pm/model'
+import { TextSelection } from '@tiptap/pm/state'
 import { t } from '@/i18n'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
@@ -48,19 +50,27 @@ interface ParsedLink {
 
 /** Parses `address` or `address "title"`. The scheme is optional for web addresses. */
 export function parseLinkInput(input: string): ParsedLink {
-  const text = input.trim()
+  // An address pasted behind the prefilled `https://` has two schemes.
+  const text = input.trim().replace(/^(?:https?:\/\/)+(?=https?:\/\/)/i, '')
   const [, address = text, title = ''] = /^(\S+)(?:\s+"([^"]*)")?$/.exec(text) ?? []
   const isComplete = /^(?:(?:https?|mailto|tel|sms|note):|\/|#)/i.test(address)
   return { address, href: isComplete ? address : `https://${address}`, title: title || null }
 }
 
-/** Opens the link dialog for the selection or the given range. An empty address removes the link. */
-export async function editLink(session: EditorSession, range?: { from: number; to: number }): Promise<void> {
+interface Range {
+  from: number
+  to: number
+}
+
+/**
+ * Opens the link dialog for the selection or the given range. An empty address removes the link. The caret moves only
+ * behind selected text that was linked.
+ */
+export async function editLink(session: EditorSession, range?: Range): Promise<void> {
   const { editor } = session
   if (!editor) return
-  if (range && range.from < range.to) editor.commands.setTextSelection(range)
-  const { href, title } = getMarkAttributes(editor.state, 'link')
-  const anchor = session.anchors.create()
+  const { href, title } = range ? linkAt(editor.state.doc, range.from) : getMarkAttributes(editor.state, 'link')
+  const anchor = session.anchors.create(range?.from, range?.to)
   try {
     const answer = await showPromptDialog({
       title: t('tiptap.link'),
@@ -76,20 +86,51 @@ export async function editLink(session: EditorSession, range?: { from: number; t
       return
     }
     const { from, to } = anchor
-    const chain = editor.chain().focus().setTextSelection({ from, to })
     if (!answer.trim()) {
-      chain.extendMarkRange('link').unsetLink().run()
+      removeLink(session, anchor)
       return
     }
     const link = parseLinkInput(answer)
     const attrs = { href: link.href, title: link.title }
     if (from === to && !href) {
-      chain
+      editor
+        .chain()
+        .focus()
+        .setTextSelection(from)
         .insertContent({ type: 'text', text: link.address, marks: [{ type: 'link', attrs }] })
         .unsetMark('link')
         .run()
-    } else chain.extendMarkRange('link').setLink(attrs).run()
+      return
+    }
+    changeLink(editor, anchor, (chain) => chain.setLink(attrs), !range && from < to)
   } finally {
     session.anchors.release(anchor)
   }
+}
+
+export function removeLink({ editor }: EditorSession, range?: Range): void {
+  if (editor) changeLink(editor, range ?? editor.state.selection, (chain) => chain.unsetLink())
+}
+
+/** Attributes of the link at a position; {} without one. */
+export const linkAt = (doc: Node, position: number): Attrs =>
+  doc.nodeAt(position)?.marks.find(({ type }) => type.name === 'link')?.attrs ?? {}
+
+/** Changes the whole link around the range. The selection stays, or the caret moves behind the link. */
+function changeLink(
+  editor: Editor,
+  { from, to }: Range,
+  change: (chain: ChainedCommands) => ChainedCommands,
+  movesCaretBehind = false,
+): void {
+  const { selection } = editor.state
+  const chain = editor.chain().focus(null, { scrollIntoView: false }).setTextSelection({ from, to })
+  change(chain.extendMarkRange('link'))
+    .command(({ tr }) => {
+      const caret = TextSelection.create(tr.doc, tr.selection.to)
+      tr.setSelection(movesCaretBehind ? caret : selection.map(tr.doc, tr.mapping))
+      if (movesCaretBehind) tr.removeStoredMark(editor.schema.marks.link as MarkType)
+      return true
+    })
+    .run()
 }

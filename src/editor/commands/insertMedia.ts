@@ -10,7 +10,7 @@ import { showPromptDialog, toast } from '@/shell/feedback'
 import { serializeDocument } from '../documentText'
 import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
-import { isHttpUrl } from '../links'
+import { isHttpUrl, parseLinkInput } from '../links'
 import { attachmentLink } from '../media/fileContent'
 import { isRequestTooLarge, notifyInsertedAsFile, uploadFailureText } from '../media/uploads'
 import '../texts'
@@ -51,14 +51,15 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
         if (insertAt(session, anchor, editor ? attachmentLink(filename, url, size)(editor.schema) : undefined)) {
           notifyInsertedAsFile(file)
         }
-      } else if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
+      } else if (insertNode(session, anchor, 'image', { src: url, alt: filename }))
+        toast.success(t('tiptap.imageUploadSuccess'))
     } catch (error) {
       console.error('Attachment upload failed, falling back to base64:', error)
       // A large image embedded in the text would make the whole note too large to save.
       const src = isRequestTooLarge(error) ? '' : await readAsDataUrl(file).catch(() => '')
       const canEmbed = src !== '' && src.length < getRemainingCharacters(session)
       if (!canEmbed) toast.error(uploadFailureText(error, 'imageUploadFailed'))
-      else if (insertNode(session, anchor, 'image', { src })) toast.info(t('tiptap.imageWithinText'))
+      else if (insertNode(session, anchor, 'image', { src, alt: file.name })) toast.info(t('tiptap.imageWithinText'))
     }
   })
 }
@@ -84,7 +85,8 @@ export function insertImageFromUrl(session: EditorSession): Promise<void> {
   return withInsertAnchor(session, async (anchor) => {
     const address = await askForAddress(t('tiptap.insertImageUrl'), t('tiptap.imageUrlPlaceholder'))
     if (address === null) return
-    if (isHttpUrl(address)) insertNode(session, anchor, 'image', { src: address.trim() })
+    const { href: src } = parseLinkInput(address)
+    if (isHttpUrl(src)) insertNode(session, anchor, 'image', { src })
     else toast.error(t('tiptap.invalidImageUrl'))
   })
 }
@@ -102,7 +104,7 @@ export function insertVideoLink(session: EditorSession): Promise<void> {
   return withInsertAnchor(session, async (anchor) => {
     const address = await askForAddress(t('tiptap.insertVideoLink'), t('editor.videoPlaceholder'))
     if (address === null) return
-    const originalUrl = address.trim()
+    const { href: originalUrl } = parseLinkInput(address)
     const embed = resolveVideoEmbed(originalUrl)
     if (!embed) {
       toast.error(t('tiptap.videoUrlInvalid'))

@@ -25,13 +25,6 @@ export function selectAllContent({ editor }: EditorSession): void {
   editor?.chain().focus().selectAll().run()
 }
 
-export function removeLink({ editor }: EditorSession, range?: { from: number; to: number }): void {
-  if (!editor) return
-  const chain = editor.chain().focus()
-  if (range && range.from < range.to) chain.setTextSelection(range)
-  chain.extendMarkRange('link').unsetLink().run()
-}
-
 /** Opens only allowed addresses: notes may contain any, including unsafe ones. */
 export function openLinkExternally(href: string): void {
   if (href && isAllowedLinkHref(href)) window.open(href, '_blank', 'noopener,noreferrer')

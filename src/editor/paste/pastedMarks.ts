@@ -31,7 +31,7 @@ export function addTypedMarks(transaction: Transaction, { from, to }: Selection)
   }
 }
 
-/** Links the selected text to a pasted address. Returns false to paste normally, as over another address. */
+/** Links the selected text to a pasted address, and moves the caret behind it. Returns false to paste normally, as over another address. */
 export function linkSelectedText(view: EditorView, text: string): boolean {
   const { doc, selection, schema, tr } = view.state
   const isAddress = (text: string) => detectPhoneOrUrl(text, false)?.value === text.trim()
@@ -39,6 +39,7 @@ export function linkSelectedText(view: EditorView, text: string): boolean {
   const selected = doc.textBetween(selection.from, selection.to, ' ')
   if (!selected.trim() || isAddress(selected)) return false
   const link = schema.marks.link.create({ href: detectPhoneOrUrl(text, false)?.href })
-  view.dispatch(tr.addMark(selection.from, selection.to, link).scrollIntoView())
+  tr.addMark(selection.from, selection.to, link).setSelection(TextSelection.create(tr.doc, selection.to))
+  view.dispatch(tr.removeStoredMark(link).scrollIntoView())
   return true
 }

@@ -5,7 +5,7 @@ import { clamp } from '@/lib/clamp'
 import { createObservableValue, type ObservableValue } from '@/lib/observableValue'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { attachmentLinkName } from '../linkClicks'
-import { type DetectedTarget, detectPhoneOrUrl } from '../links'
+import { type DetectedTarget, detectPhoneOrUrl, linkAt } from '../links'
 import { cellToolsWidth } from '../tables/phoneInCell'
 import {
   type Point,
@@ -99,12 +99,13 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     frame = requestAnimationFrame(update)
   }
 
-  /** Updates the link's range after remote changes, and closes its menu if the link was deleted. */
-  function updateLinkRange({ transaction: { docChanged, mapping } }: { transaction: Transaction }): void {
+  /** Updates the link's range after remote changes, and closes its menu if the link was deleted or replaced. */
+  function updateLinkRange({ transaction: { docChanged, mapping, doc } }: { transaction: Transaction }): void {
     const link = menus.link.get()
     if (!docChanged || !link || link.from === link.to) return
     const [from, to] = [mapping.map(link.from, 1), mapping.map(link.to, -1)]
-    menus.link.set(from < to ? { ...link, from, to } : null)
+    const isLinked = from < to && linkAt(doc, from).href === link.href
+    menus.link.set(isLinked ? { ...link, from, to } : null)
   }
 
   /** Moves the menu of an image that was resized or rotated. */
