@@ -2,10 +2,13 @@ import { Link, type LinkOptions } from '@tiptap/extension-link'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
 import { RemoveMarkStep } from '@tiptap/pm/transform'
 import { findUrlEnd, safeLinkRel } from '../linkUrls'
+import { ignoreAttributeChanges } from './ignoreAttributeChanges'
 import { parseAsString } from './image'
 
 /** Drops class names: they would match the application's own styles, and a pasted link could cover the window. */
 export const link = Link.extend({
+  addMarkView: () => ignoreAttributeChanges,
+
   addOptions() {
     const options = this.parent?.() as LinkOptions
     return {

@@ -1,7 +1,8 @@
-import { type Attribute, type Editor, Extension, getStyleProperty } from '@tiptap/core'
+import { type Attribute, type Command, type Editor, Extension, getStyleProperty } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
 import { fontSizeRanges } from '../richTextPatch/sanitizePatchNode'
+import { ignoreAttributeChanges } from './ignoreAttributeChanges'
 import { tableFidelity } from './tables'
 
 /** `name`: key of the label in `editor.style`. */
@@ -74,6 +75,8 @@ const color = Color.extend({
 
 /** Supports several colors. A highlight without a color is the default one. */
 export const highlight = Highlight.extend({
+  addMarkView: () => ignoreAttributeChanges,
+
   addAttributes() {
     const parent = this.parent?.() as Record<string, Attribute> | undefined
     return {
@@ -104,9 +107,19 @@ const fontSize = FontSize.extend({
   },
 })
 
-/** Removes all formatting except links. */
+/** Removes all formatting except links. Without a selection, text typed next has none. */
 export function clearInlineFormats(editor: Editor): boolean {
-  return inlineFormats.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
+  const formats = inlineFormats.flatMap((name) => editor.schema.marks[name] ?? [])
+  const clear: Command = ({ tr }) => {
+    const { empty, ranges } = tr.selection
+    // At a caret, these steps would change nothing, but reset the stored marks.
+    if (!empty) {
+      for (const { $from, $to } of ranges) for (const format of formats) tr.removeMark($from.pos, $to.pos, format)
+    }
+    for (const format of formats) tr.removeStoredMark(format)
+    return true
+  }
+  return editor.chain().focus().command(clear).run()
 }
 
 const clearInlineFormatHotkey = Extension.create({
@@ -119,5 +132,7 @@ const clearInlineFormatHotkey = Extension.create({
   },
 })
 
+const textStyle = TextStyle.extend({ addMarkView: () => ignoreAttributeChanges })
+
 /** Part of every extension list. */
-export const textStyleExtras = [TextStyle, color, fontSize, clearInlineFormatHotkey, tableFidelity]
+export const textStyleExtras = [textStyle, color, fontSize, clearInlineFormatHotkey, tableFidelity]
