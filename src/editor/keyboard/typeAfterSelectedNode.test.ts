@@ -110,3 +110,32 @@ it('a selected block is changed only by deleting, moving or editing it', () => {
   press(editor, 'Backspace')
   expect(outline(editor)).toBe('paragraph("a")')
 })
+
+it('text that a command has formatted stays when the user writes on, but not when it was selected again', () => {
+  const { editor } = openEditor(doc(p('one two')))
+  const selectTwo = () => editor.commands.setTextSelection({ from: 5, to: 8 })
+  selectTwo()
+  editor.commands.toggleBold()
+  editor.commands.toggleItalic()
+  press(editor, 'Enter')
+  type(editor, 'a')
+  expect(outline(editor)).toBe('paragraph("one ", bold(italic("two"))), paragraph("a")')
+  selectTwo()
+  type(editor, 'b')
+  editor.commands.undo()
+  type(editor, 'c')
+  expect(editor.getText()).toMatch(/^one twoc/)
+  editor.commands.setTextSelection(1)
+  selectTwo()
+  type(editor, 'd')
+  expect(editor.getText()).toMatch(/^one dc/)
+})
+
+it('colours that a browser extension changes in the page are no edits', async () => {
+  const marks = [{ type: 'textStyle', attrs: { color: '#ff0000' } }]
+  const { editor } = openEditor(doc(block('paragraph', { type: 'text', text: 'red', marks })))
+  const word = editor.view.dom.querySelector('span') as HTMLElement
+  word.style.color = 'pink'
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(editor.getHTML()).toContain('rgb(255, 0, 0)')
+})

@@ -3,10 +3,12 @@ import { isHistoryTransaction } from '@tiptap/pm/history'
 import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { insertPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
+import { createCaretAfterFormattedText, formattedSelection } from './formattedSelection'
 
 /**
  * A click selects a formula, a footnote, a video or a divider, and typed or pasted content would replace it. This
  * extension inserts the content after the node instead. Only Backspace, Delete, cut and "Replace" commands remove it.
+ * Typing after a command keeps the selected text, too.
  */
 export const typeAfterSelectedNode = Extension.create({
   name: 'sornaWriteBehind',
@@ -14,19 +16,25 @@ export const typeAfterSelectedNode = Extension.create({
   priority: 2000,
 
   addProseMirrorPlugins: () => [
+    formattedSelection,
     new Plugin({
       props: {
-        handleTextInput: (view, _from, _to, text) => typeAfterNode(view, text),
+        handleTextInput: (view, _from, _to, text) => typeAfterSelection(view, text),
+        handleKeyDown(view, { key }) {
+          if (key === 'Enter') leaveFormattedText(view)
+          return false
+        },
         handleDOMEvents: {
           // An input method writes into the DOM directly, at the caret position when the composition starts.
           compositionstart(view) {
             leaveSelectedNode(view)
+            leaveFormattedText(view)
             return false
           },
           // Dictation, emoji panels and phone clipboards send no key events: the browser would edit the DOM directly.
           beforeinput(view, event) {
             const text = event.inputType.startsWith('insert') && !event.isComposing && insertedText(event)
-            if (!text || !typeAfterNode(view, text)) return false
+            if (!text || !typeAfterSelection(view, text)) return false
             event.preventDefault()
             return true
           },
@@ -50,8 +58,13 @@ export function leaveSelectedNode(view: EditorView): void {
 
 export const insertedText = ({ data, dataTransfer }: InputEvent) => data ?? dataTransfer?.getData('text/plain')
 
-function typeAfterNode(view: EditorView, text: string): boolean {
-  const tr = createCaretAfterNode(view)
+function leaveFormattedText(view: EditorView): void {
+  const tr = createCaretAfterFormattedText(view.state)
+  if (tr) view.dispatch(tr)
+}
+
+function typeAfterSelection(view: EditorView, text: string): boolean {
+  const tr = createCaretAfterNode(view) ?? createCaretAfterFormattedText(view.state)
   if (tr) view.dispatch(tr.insertText(text).scrollIntoView())
   return tr !== null
 }

@@ -1,4 +1,5 @@
-import type { ChainedCommands, Editor } from '@tiptap/core'
+import type { ChainedCommands, Command, Editor } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
 import {
   BetweenHorizontalEnd,
   BetweenHorizontalStart,
@@ -45,6 +46,12 @@ interface CellAction {
   isSheetOnly?: boolean
 }
 
+/** Otherwise the next letter would replace the text of the selected cells. */
+const moveCaretToEnd: Command = ({ tr }) => {
+  tr.setSelection(Selection.near(tr.selection.$to, -1))
+  return true
+}
+
 const groups: Record<'row' | 'col' | 'more', readonly CellAction[]> = {
   row: [
     { name: 'addRowBefore', icon: BetweenHorizontalEnd, run: (chain) => chain.addRowBefore() },
@@ -60,7 +67,7 @@ const groups: Record<'row' | 'col' | 'more', readonly CellAction[]> = {
     {
       name: 'mergeCells',
       icon: TableCellsMerge,
-      run: (chain) => chain.mergeCells(),
+      run: (chain) => chain.mergeCells().command(moveCaretToEnd),
       isEnabled: (editor) => editor.can().mergeCells(),
     },
     {

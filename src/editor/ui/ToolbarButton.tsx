@@ -5,6 +5,7 @@ import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
 import { useIsOffered } from '../guestWriting'
+import { keepSelectedText } from '../keyboard/formattedSelection'
 import type { ToolbarButtonEntry } from './toolbarEntry'
 import { useEditorSelector } from './useEditorSelector'
 
@@ -63,6 +64,7 @@ export function ToolbarRow({ label, ...rest }: { label: string } & ComponentProp
       aria-label={label}
       data-editor-bar
       onMouseDown={keepSelection}
+      onClick={() => keepSelectedText(editor.view)}
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.defaultPrevented) return
         event.preventDefault()

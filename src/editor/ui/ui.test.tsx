@@ -9,6 +9,11 @@ import { NoteTagBar } from '../NoteTagBar'
 import { RichTextNoteEditor } from '../RichTextNoteEditor'
 import { block, doc, type openEditor, outline, p, select, testNote, type } from '../testEditor'
 
+vi.mock('@/shell/feedback', async (original) => ({
+  ...(await original<object>()),
+  showPromptDialog: async () => null,
+}))
+
 beforeEach(() => changeLanguage('en'))
 afterEach(() => {
   cleanup()
@@ -37,6 +42,33 @@ describe('the toolbar', () => {
     act(() => type(editor, '!'))
     expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Undo' }).disabled).toBe(false)
   })
+})
+
+it.each(['Formatting', 'Selection tools'])('no letter typed after a command removes text: %s', async (name) => {
+  const editor = open(doc(p('one two three')))
+  vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
+  await waitFor(() => expect(editor.view.hasFocus()).toBe(true))
+  const buttons = () => [...document.querySelectorAll<HTMLElement>(`[aria-label="${name}"] button`)]
+  const select = (isSelected: boolean) =>
+    act(() => {
+      editor.commands.setContent(doc(p('one two three')))
+      editor.view.focus()
+      editor.commands.setTextSelection({ from: isSelected ? 5 : 8, to: 8 })
+    })
+  select(true)
+  const count = buttons().length
+  const removed: string[] = []
+  for (let index = 0; index < count; index += 1) {
+    for (const isSelected of name === 'Formatting' ? [true, false] : [true]) {
+      select(isSelected)
+      const button = buttons()[index] as HTMLElement
+      fireEvent.click(button)
+      act(() => type(editor, 'x'))
+      if (!/one.*two.*three/s.test(editor.getText())) removed.push(`${button.ariaLabel}: ${outline(editor)}`)
+    }
+  }
+  expect(count).toBeGreaterThan(15)
+  expect(removed).toEqual([])
 })
 
 describe('the command menu', () => {
