@@ -11,6 +11,7 @@ import { t } from '@/i18n'
 import { belowText } from './belowText'
 import { blockIds } from './blockIds'
 import { mergeIntoList } from './commands/mergeIntoList'
+import { toggleQuote } from './commands/toggleQuote'
 import type { EditorSession } from './editorSession'
 import { keepScrollOnPress } from './keepScrollOnPress'
 import { indent } from './keyboard/indent'
@@ -89,6 +90,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     tableCell,
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
     mergeIntoList,
+    toggleQuote,
     indent,
     lineHeight,
     blockIds,

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Attrs, Mark, Node } from '@tiptap/pm/model'
-import { NodeSelection, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { NodeSelection, type Selection, type Transaction } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { isValidFontSize } from '@/content/schema/textStyle'
 import { isEditorWritable } from '../isEditorWritable'
@@ -77,7 +77,7 @@ function findRefusal(editor: Editor): Refusal | null {
   const { doc, selection } = editor.state
   if (!isEditorWritable(editor)) return 'readonly'
   if (selection instanceof NodeSelection || selection instanceof CellSelection) return 'unsupported-selection'
-  if (!(selection instanceof TextSelection) || selection.empty) return 'empty-selection'
+  if (selection.empty) return 'empty-selection'
   return collectTextSegments(doc, selection).length > 0 ? null : 'no-text'
 }
 
