@@ -1,7 +1,8 @@
 import type { ChainedCommands, Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
-import { setCaretAfter } from '@/content/schema/typedBlock'
+import type { EditorView } from '@tiptap/pm/view'
+import { replaceTypedText, setCaretAfter } from '@/content/schema/typedBlock'
 import { t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
 import { leaveSelectedNode } from '../keyboard/typeAfterSelectedNode'
@@ -22,10 +23,16 @@ export function insertDivider({ editor }: EditorSession): void {
 
 /** Starts a command chain that inserts after the selected text or node instead of replacing it. */
 function chainAfterSelection(editor: Editor): ChainedCommands {
-  leaveSelectedNode(editor.view)
-  const { empty, $to } = editor.state.selection
-  const chain = editor.chain().focus()
-  return empty ? chain : chain.setTextSelection(Selection.near($to, -1).to)
+  leaveSelection(editor.view)
+  return editor.chain().focus()
+}
+
+function leaveSelection(view: EditorView): void {
+  const { tr, selection } = view.state
+  if (!selection.empty && !(selection instanceof NodeSelection)) {
+    view.dispatch(tr.setSelection(Selection.near(selection.$to, -1)))
+  }
+  leaveSelectedNode(view)
 }
 
 export function insertTableOfSize({ editor }: EditorSession, rows: number, cols: number): void {
@@ -66,12 +73,16 @@ export function insertMermaidMindmap(session: EditorSession): void {
   ])
 }
 
+/** Selects the new formula, which opens its input box. */
 export function insertEmptyMathBlock({ editor }: EditorSession): void {
-  if (editor) {
-    chainAfterSelection(editor)
-      .insertContent({ type: 'mathBlock', attrs: { latex: '' } })
-      .run()
-  }
+  if (!editor) return
+  const { view } = editor
+  // At once: a later focus would close the box again.
+  view.focus()
+  leaveSelection(view)
+  const { tr, selection, schema } = view.state
+  const position = replaceTypedText(tr, selection.from, selection.to, schema.node('mathBlock'))
+  view.dispatch(tr.setSelection(NodeSelection.create(tr.doc, position)))
 }
 
 /** false if the conversion would remove an image, a footnote or a video. */
