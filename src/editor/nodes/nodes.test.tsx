@@ -182,6 +182,29 @@ it.each([
   expect(editor.getJSON()).toEqual(written)
 })
 
+it('removes an undone, empty formula with the edit after which it cannot be redone', async () => {
+  const editor = openEditor({
+    extensions: [StarterKit.configure({ trailingNode: false }), mathBlock],
+    content: '<p>text</p><p>end</p>',
+    editorProps: { handleScrollToSelection: () => true },
+  })
+  show(editor)
+  const isOpen = () => vi.waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'))
+  act(() => void editor.commands.insertContentAt(6, { type: 'mathBlock', attrs: { latex: '' } }))
+  act(() => void editor.commands.setNodeSelection(6))
+  await isOpen()
+  await userEvent.keyboard('a{Control>}{Enter}{/Control}')
+  await vi.waitFor(() => expect(editor.state.selection.empty).toBe(true))
+  act(() => void editor.chain().undo().setNodeSelection(6).run())
+  await isOpen()
+  act(() => (document.activeElement as HTMLElement).blur())
+  expect(editor.state.doc.child(1).type.name).toBe('mathBlock')
+  act(() => void editor.commands.insertContentAt(5, ' and more'))
+  expect(editor.state.doc.toString()).toBe('doc(paragraph("text and more"), paragraph("end"))')
+  act(() => void editor.commands.undo())
+  expect(editor.state.doc.child(1).type.name).toBe('mathBlock')
+})
+
 it('moves the caret after the reference when a footnote is saved', async () => {
   const reference = { type: 'footnoteReference', attrs: { identifier: '1' } }
   const editor = openEditor({

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { redoDepth } from '@tiptap/pm/history'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
-import { NodeSelection, TextSelection } from '@tiptap/pm/state'
+import { NodeSelection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { setCaretAfter } from '@/content/schema/typedBlock'
 import { isComposing } from '@/lib/isComposing'
@@ -107,8 +107,29 @@ export function useEditInPlace<T extends Draft>(
   // biome-ignore lint/correctness/useExhaustiveDependencies: other users may change the node, too
   useLayoutEffect(() => mergeNodeChange(), [view.node])
 
+  /** An undo may leave an empty node. It stays only as long as a redo can bring its text back. */
+  const [awaitsRedo, setAwaitsRedo] = useState(false)
+  const removeWithoutRedo = useEffectEvent((edit: Transaction) => {
+    const { state, view: editorView } = view.editor
+    if (redoDepth(state) > 0) return
+    setAwaitsRedo(false)
+    const position = view.getPos()
+    const isUnchanged = position !== undefined && state.doc.nodeAt(position)?.eq(view.node)
+    if (!isUnchanged || isEditing || toAttributes(readNode())) return
+    // Undone together with the edit that has cleared the redo steps.
+    const tr = state.tr.delete(position, position + view.node.nodeSize).setMeta('appendedTransaction', edit)
+    editorView.dispatch(tr)
+  })
+  useEffect(() => {
+    if (!awaitsRedo) return
+    const onTransaction = ({ transaction }: { transaction: Transaction }) => removeWithoutRedo(transaction)
+    view.editor.on('transaction', onTransaction)
+    return () => void view.editor.off('transaction', onTransaction)
+  }, [awaitsRedo, view.editor])
+
   const closeBox = (movesCaret = true) => {
     openBox.current = null
+    setAwaitsRedo(redoDepth(view.editor.state) > 0)
     clearTimeout(timer.current)
     timer.current = undefined
     setDraft(null)
