@@ -30,6 +30,7 @@ import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { initialView } from '@/ui/pictureGestures'
 import { Spinner } from '@/ui/Spinner'
+import { keepSelection } from '../ui/ToolbarButton'
 import { type Composition, canvasToBlob, createComposition, releaseCanvas, type Transform } from './canvas'
 import { type EditableImage, loadEditableImage } from './loadEditableImage'
 import {
@@ -296,7 +297,11 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
 
       <footer className="flex flex-none flex-col border-t px-3 py-2 md:px-4">
         {tool && (
-          <div className="flex min-h-9 items-center gap-2 overflow-x-auto px-1 pt-1 pb-2 [scrollbar-width:none]">
+          // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the focus in the text on the image
+          <div
+            onMouseDown={keepSelection}
+            className="flex min-h-9 items-center gap-2 overflow-x-auto px-1 pt-1 pb-2 [scrollbar-width:none]"
+          >
             <ToolOptions
               tool={tool}
               drawingStyle={drawingStyle}

@@ -175,7 +175,6 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
         icon={Pilcrow}
         title={t(isEditable ? 'code.dissolveTitle' : 'code.dissolveLocked')}
         disabled={!isEditable}
-        onMouseDown={(event) => event.preventDefault()}
         onClick={() => {
           const position = getPos()
           if (position !== undefined) dissolveCodeBlock(editor, position, node)
@@ -195,7 +194,14 @@ interface ToolProps extends ComponentProps<'button'> {
 
 function Tool({ icon: Icon, className, children, ...rest }: ToolProps) {
   return (
-    <button {...rest} type="button" aria-label={rest.title} className={clsx('code-block-tool-btn', className)}>
+    <button
+      {...rest}
+      type="button"
+      aria-label={rest.title}
+      // Keeps the caret in the text.
+      onMouseDown={(event) => event.preventDefault()}
+      className={clsx('code-block-tool-btn', className)}
+    >
       <Icon aria-hidden />
       <span>{children}</span>
     </button>
