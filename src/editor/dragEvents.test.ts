@@ -22,3 +22,10 @@ it('dragged text is moved with changes that others make to it, and stays selecte
   dispatch('drop')
   expect(outline(editor)).toBe('paragraph("and my "), paragraph("bring two big shears")')
 })
+
+it('refuses a listed note, whose text is only its id', () => {
+  const { editor } = openEditor(doc(p('a')))
+  const dataTransfer = { types: ['application/x-sorna-note', 'text/plain'], dropEffect: 'move' }
+  editor.view.dom.dispatchEvent(Object.assign(new Event('dragover', { cancelable: true }), { dataTransfer }))
+  expect(dataTransfer.dropEffect).toBe('none')
+})
