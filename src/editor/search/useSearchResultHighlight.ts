@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect } from 'react'
+import { findWordEnd } from '@/lib/textWords'
 import { searchTerms } from '@/notes/highlight'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { keepInView } from '@/ui/keepInView'
@@ -27,7 +28,7 @@ export function useSearchResultHighlight(
       dispatchSearch(editor, { query: text, ...defaultOptions, useRegex: true })
     }
     const [first] = readSearch(editor.state).matches
-    if (first) editor.commands.setTextSelection(first.to)
+    if (first) editor.commands.setTextSelection(findEndOfWordAt(editor, first.to))
     const scrollToFirstMatch = () => {
       const match = !editor.isDestroyed && readSearch(editor.state).matches[0]
       if (match) scrollMatchIntoView(editor.view, match)
@@ -48,4 +49,10 @@ export function useSearchResultHighlight(
   useEffect(() => {
     if (takesFocus) editor?.view.focus()
   }, [editor, takesFocus])
+}
+
+function findEndOfWordAt({ state: { doc } }: Editor, position: number): number {
+  const { parent, parentOffset } = doc.resolve(position)
+  const text = parent.textBetween(0, parent.content.size, null, '\ufffc')
+  return position - parentOffset + findWordEnd(text, parentOffset)
 }
