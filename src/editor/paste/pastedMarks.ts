@@ -31,7 +31,10 @@ export function addTypedMarks(transaction: Transaction, { from, to }: Selection)
   }
 }
 
-/** Links the selected text to a pasted address, and moves the caret behind it. Returns false to paste normally, as over another address. */
+/**
+ * Links the selected text to a pasted address, and moves the caret behind it. Returns false to paste normally, as over
+ * another address.
+ */
 export function linkSelectedText(view: EditorView, text: string): boolean {
   const { doc, selection, schema, tr } = view.state
   const isAddress = (text: string) => detectPhoneOrUrl(text, false)?.value === text.trim()
