@@ -1,5 +1,5 @@
 import { Check, Inbox } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { type ChangeEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TaskPriority } from '@/api/routes/tasks'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
@@ -39,7 +39,7 @@ interface UnsentCapture {
 
 interface TaskCaptureDialogProps {
   source: CaptureSource
-  /** The source's text is no longer selected: the title is preselected, so that typing replaces it. */
+  /** The source's text is no longer selected, and may have nothing to do with the task. */
   isDeselected: boolean
   onClose(): void
 }
@@ -73,20 +73,37 @@ export function TaskCaptureDialog({ source: initialSource, isDeselected, onClose
   /** Keeps the idempotency key until the content changes, so that a retry creates no duplicate. */
   const attempt = useRef(unsent?.content.attempt ?? { content: '', clientKey: '' })
   const titleField = useRef<HTMLInputElement>(null)
+  // The dialog selects the title, so that typing replaces it. One that was typed earlier is continued.
   useEffect(() => {
-    if (isDeselected && !unsent) titleField.current?.select()
-  }, [isDeselected, unsent])
+    if (!unsent) return
+    const end = unsent.content.title.length
+    const frame = requestAnimationFrame(() => titleField.current?.setSelectionRange(end, end))
+    return () => cancelAnimationFrame(frame)
+  }, [unsent])
 
   const parsed = useMemo(() => parseQuickCapture(title), [title])
   const recognizedParts = parsed.recognizedRanges
     .map(({ start, end }) => title.slice(start, end).trim())
     .filter((part) => part !== '')
 
-  const storeDraft = (changes: { title?: string; description?: string } = {}): UnsentCapture => {
+  const storeDraft = (changes: Partial<UnsentCapture> = {}): UnsentCapture => {
     const draft = { workspaceId, title, description, priority, source, attempt: attempt.current, ...changes }
     if (draft.title.trim() || draft.description.trim()) store.save(recordId, draft)
     else store.delete(recordId)
     return draft
+  }
+
+  const changeTitle = ({ target: { value: next }, nativeEvent }: ChangeEvent<HTMLInputElement>) => {
+    setTitle(next)
+    const isReplaced = next === '' || next === (nativeEvent as InputEvent).data
+    if (!isReplaced || !isDeselected || !source.text) {
+      storeDraft({ title: next })
+      return
+    }
+    const withoutText = { source: globalSource(), description: description === source.text ? '' : description }
+    setSource(withoutText.source)
+    setDescription(withoutText.description)
+    storeDraft({ title: next, ...withoutText })
   }
 
   const save = async (typedTitle: string) => {
@@ -187,10 +204,7 @@ export function TaskCaptureDialog({ source: initialSource, isDeselected, onClose
               id={id}
               value={title}
               placeholder={t('tasks.capture.taskPlaceholder')}
-              onChange={(event) => {
-                setTitle(event.target.value)
-                storeDraft({ title: event.target.value })
-              }}
+              onChange={changeTitle}
               onKeyDown={(event) => {
                 if (event.key === 'Enter' && !isComposing(event.nativeEvent)) submit()
               }}

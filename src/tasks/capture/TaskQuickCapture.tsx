@@ -7,7 +7,7 @@ import { matchesFixedKey } from '@/shell/shortcuts'
 import type { CaptureSource } from '@/shell/taskCapture'
 import { lazyDialog } from '@/ui/lazyComponent'
 import { mayWriteInSpace } from '@/workspace/workspaces'
-import { emptySource, readSelection } from './selectedText'
+import { createSelectionReader, emptySource, readSelection, selectionEvents } from './selectedText'
 
 const TaskCaptureDialog = lazyDialog(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog)
 
@@ -19,8 +19,9 @@ export function TaskQuickCapture() {
   const lastSelection = useRef(emptySource)
 
   useEffect(() => {
-    const remember = ({ target }: Event) => {
-      lastSelection.current = readSelection(target) ?? lastSelection.current
+    const readNewSelection = createSelectionReader()
+    const remember = (event: Event) => {
+      lastSelection.current = readNewSelection(event) ?? lastSelection.current
     }
     const forgetSelection = () => {
       lastSelection.current = emptySource
@@ -34,7 +35,7 @@ export function TaskQuickCapture() {
       }
       const fields = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
       const { text } = lastSelection.current
-      setDeselected(!('text' in fields) && text !== '' && readSelection(document.activeElement)?.text !== text)
+      setDeselected(!('text' in fields) && text !== '' && readSelection()?.text !== text)
       setSource({ ...lastSelection.current, ...fields })
     }
     const openByKey = (event: KeyboardEvent) => {
@@ -42,10 +43,9 @@ export function TaskQuickCapture() {
       event.preventDefault()
       open()
     }
-    const eventNames = ['selectionchange', 'select', 'mouseup', 'keyup']
     const controller = new AbortController()
     const { signal } = controller
-    for (const eventName of eventNames) document.addEventListener(eventName, remember, { capture: true, signal })
+    for (const eventName of selectionEvents) document.addEventListener(eventName, remember, { capture: true, signal })
     const unsubscribers = [on('sorna:open-task-capture', open), on('sorna:workspace-changed', forgetSelection)]
     window.addEventListener('keydown', openByKey, { signal })
     return () => {
