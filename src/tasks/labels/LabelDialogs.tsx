@@ -9,8 +9,10 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
+import { continueTyping } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { useFieldLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { isDone } from '../model/tree'
 import { ColorSwatches } from '../projects/ProjectDialog'
@@ -114,6 +116,8 @@ function LabelForm({ label, inputRef, action, onSave, onCancel }: LabelFormProps
   const isSaving = useRef(false)
   const [isBusy, setBusy] = useState(false)
   const localRef = useRef<HTMLInputElement>(null)
+  const field = inputRef ?? localRef
+  const layer = useFieldLayer(onCancel !== undefined, () => onCancel?.())
   // Selects the name when an existing label is edited.
   const isExisting = label !== undefined
   useEffect(() => {
@@ -125,16 +129,17 @@ function LabelForm({ label, inputRef, action, onSave, onCancel }: LabelFormProps
     if (!name.trim() || isSaving.current) return
     isSaving.current = true
     setBusy(true)
+    continueTyping(field.current)
     // Text typed during the save is kept as the next label's name.
     if ((await onSave({ name, color }, initialFields)) && !label) setName((now) => (now === name ? '' : now))
     isSaving.current = false
     setBusy(false)
   }
   return (
-    <div className="space-y-3">
+    <div {...layer} className="space-y-3">
       <div className="flex gap-2">
         <Input
-          ref={inputRef ?? localRef}
+          ref={field}
           value={name}
           placeholder={t('tasks.smart.labelName')}
           aria-label={t('tasks.smart.labelName')}

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace } from '@/api/session'
 import { isComposing } from '@/lib/isComposing'
@@ -7,6 +7,7 @@ import { usePersistedDraft } from '@/offline'
 import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
+import { continueTyping } from '@/ui/focusField'
 import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
@@ -23,6 +24,7 @@ export function HabitsTab({ store }: { store: Habits }) {
   const [draft, storeDraft] = usePersistedDraft<string>('new-habit', getCurrentWorkspace())
   const title = draft ?? ''
   const latestTitle = useLatest(title)
+  const field = useRef<HTMLInputElement>(null)
   const mayWrite = useMayWriteInSpace()
   const { HabitRow, HabitStatsStrip } = planningScreens
   const shown = store.habits.filter(({ archivedAt }) => filter === 'all' || !!archivedAt === (filter === 'archived'))
@@ -31,6 +33,7 @@ export function HabitsTab({ store }: { store: Habits }) {
     const name = title.trim()
     if (!name) return
     storeDraft(null)
+    continueTyping(field.current)
     if (!(await store.create(name))) storeDraft([name, latestTitle.current].filter(Boolean).join(' '))
   }
   return (
@@ -41,6 +44,7 @@ export function HabitsTab({ store }: { store: Habits }) {
         {mayWrite && (
           <div className="flex gap-2">
             <Input
+              ref={field}
               value={title}
               placeholder={t('habits.createPlaceholder')}
               aria-label={t('habits.createPlaceholder')}

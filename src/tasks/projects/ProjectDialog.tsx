@@ -66,6 +66,8 @@ export function ColorSwatches({ label, value, onChange }: ColorSwatchesProps) {
           role="radio"
           aria-checked={value === color}
           aria-label={color}
+          // Keeps the focus in the name's field.
+          onMouseDown={(event) => event.preventDefault()}
           onClick={() => onChange(color)}
           style={{ backgroundColor: color }}
           className={clsx(
