@@ -85,7 +85,7 @@ function writeFormula(pieces: string[], { latex, isBlock }: ForeignFormula, cont
   const followsWord = /[\\$\w]$/.test(pieces.at(-1) ?? '')
   const spaceBefore = !before || before === '\n' ? blanksBefore : before === ' ' || followsWord ? ' ' : ''
   const spaceAfter =
-    !after || after === '\n' ? blanksAfter.replace(/^[ \t]+/, '') : after === ' ' || /[$\w]/.test(next) ? ' ' : ''
+    !after || after === '\n' ? blanksAfter.replace(/^ +/, '') : after === ' ' || /[$\w]/.test(next) ? ' ' : ''
   pieces.push(spaceBefore, `$${latex.replace(/\s*\n\s*/g, ' ')}$`, spaceAfter)
 }
 

@@ -3,6 +3,7 @@ import { DOMSerializer, type Fragment, type Node, Slice } from '@tiptap/pm/model
 import { Plugin } from '@tiptap/pm/state'
 import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
+import { adaptToWordProcessors } from '@/content/copiedMarkup'
 import { renameFootnotes } from '@/content/mergeFootnotes'
 import { takeNextNumber } from '@/content/passageFootnotes'
 import { embedPictures } from './copiedPictures'
@@ -35,7 +36,10 @@ class CopySerializer extends DOMSerializer {
       if (content) reference.setAttribute(contentAttribute, content)
     }
     const isTopLevel = !target
-    if (isTopLevel) embedPictures(copy, this.editor.view)
+    if (isTopLevel) {
+      embedPictures(copy, this.editor.view)
+      adaptToWordProcessors(copy)
+    }
     return copy
   }
 }

@@ -1,3 +1,4 @@
+import { codeHeaderSelector } from '@/content/copiedMarkup'
 import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { inlineFormulas } from '@/content/inlineFormula'
 
@@ -6,7 +7,6 @@ import { inlineFormulas } from '@/content/inlineFormula'
  * footnotes of LibreOffice.
  */
 
-const codeHeaderSelector = '.code-view > header, .shared-code-toolbar'
 const footnoteSelector =
   'section[data-footnotes] li[id], .shared-footnote-def, div[id^="sdfootnote"], div[id^="sdendnote"]'
 const backLinkSelector = '[data-footnote-backref], .shared-footnote-def-marker, .sdfootnotesym, .sdendnotesym'

@@ -15,6 +15,7 @@ import { useTranslation } from 'react-i18next'
 import Markdown, { type Options } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
+import { installFormulaCopyHandler } from '@/content/copyFormula'
 import { isAllowedLinkHref } from '@/content/linkUrls'
 import { useLatest } from '@/lib/useLatest'
 import { useSelectAll } from '@/ui/useSelectAll'
@@ -82,6 +83,7 @@ export function MarkdownPreview({
   const source = markdown ?? ''
   const container = useRef<HTMLDivElement | null>(null)
   useSelectAll(() => container.current, { isMain })
+  useEffect(installFormulaCopyHandler, [])
   const setContainer = useCallback(
     (element: HTMLDivElement | null) => {
       container.current = element
