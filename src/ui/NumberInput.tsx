@@ -6,6 +6,8 @@ interface NumberInputProps extends Omit<InputProps, 'type' | 'value' | 'onChange
   value: number
   min: number
   max: number
+  /** The value of an empty field or 0. By default `min`. */
+  emptyValue?: number
   onChange(value: number): void
 }
 
@@ -13,7 +15,7 @@ interface NumberInputProps extends Omit<InputProps, 'type' | 'value' | 'onChange
  * A whole number. The typed text may be empty or out of range: `onChange` receives the nearest allowed number, and the
  * field shows it once it is left.
  */
-export function NumberInput({ value, min, max, onChange, ...rest }: NumberInputProps) {
+export function NumberInput({ value, min, max, emptyValue = min, onChange, ...rest }: NumberInputProps) {
   const [draft, setDraft] = useState<string | null>(null)
   return (
     <Input
@@ -24,7 +26,8 @@ export function NumberInput({ value, min, max, onChange, ...rest }: NumberInputP
       value={draft ?? String(value)}
       onChange={({ target }) => {
         setDraft(target.value)
-        onChange(clamp(Number.parseInt(target.value, 10) || 0, min, max))
+        const typed = Math.round(Number(target.value))
+        onChange(typed ? clamp(typed, min, max) : emptyValue)
       }}
       onFocus={({ target }) => target.select()}
       onBlur={() => setDraft(null)}

@@ -3,13 +3,13 @@ import { type ReactNode, useEffect, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AutoBackupSettings, BackupStatus } from '@/api/routes/admin'
-import { clamp } from '@/lib/clamp'
 import { showTheirsOnConflict } from '@/share/mergeableForm'
 import { useMergeableForm } from '@/share/useMergeableForm'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { DateInput } from '@/ui/DateInput'
 import { Input } from '@/ui/Input'
+import { NumberInput } from '@/ui/NumberInput'
 import { Radio } from '@/ui/Radio'
 import { Switch } from '@/ui/Switch'
 import { Block, Notice } from '../parts'
@@ -116,15 +116,12 @@ export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps
                   onChange={(event) => change({ intervalHours: Number(event.target.value) })}
                   className="min-w-0 flex-1 accent-accent"
                 />
-                <Input
+                <NumberInput
                   id={id}
-                  type="number"
                   min={1}
                   max={maxHours}
                   value={form.intervalHours}
-                  onChange={(event) =>
-                    change({ intervalHours: parseNumber(event.target.value, maxHours, form.intervalHours) })
-                  }
+                  onChange={(intervalHours) => change({ intervalHours })}
                   className="w-20"
                 />
                 <span className="text-tertiary">{t('dataManager.backup.intervalUnit')}</span>
@@ -150,13 +147,12 @@ export function ScheduleForm({ status, runWithSudo, onSaved }: ScheduleFormProps
         )}
         <Setting label={t('dataManager.backup.keepCountLabel')} hint={t('dataManager.backup.keepCountHint')}>
           {(id) => (
-            <Input
+            <NumberInput
               id={id}
-              type="number"
               min={1}
               max={maxKeepCount}
               value={form.keepCount}
-              onChange={(event) => change({ keepCount: parseNumber(event.target.value, maxKeepCount, form.keepCount) })}
+              onChange={(keepCount) => change({ keepCount })}
               className="w-20"
             />
           )}
@@ -199,12 +195,6 @@ function getSchedule(status: BackupStatus): AutoBackupSettings {
     emailOnSuccess: !!status.autoBackupEmailOnSuccess,
     emailTo: status.autoBackupEmailTo ?? '',
   }
-}
-
-/** An empty field becomes 1. Invalid input keeps the previous value. */
-function parseNumber(typed: string, max: number, previous: number): number {
-  const value = Number(typed)
-  return Number.isFinite(value) ? clamp(Math.round(value), 1, max) : previous
 }
 
 function Setting({ label, hint, children }: { label: string; hint: string; children(id: string): ReactNode }) {

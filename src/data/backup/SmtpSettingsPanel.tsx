@@ -7,7 +7,8 @@ import { messageOf } from '@/lib/errors'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
-import { TextField } from '@/ui/Field'
+import { Field, TextField } from '@/ui/Field'
+import { NumberInput } from '@/ui/NumberInput'
 import { Spinner } from '@/ui/Spinner'
 import { saveConnection } from '../connectionForm'
 import { Notice } from '../parts'
@@ -131,14 +132,18 @@ export function SmtpSettingsPanel({ runWithSudo }: { runWithSudo: RunWithSudo })
                 onChange={(host) => change({ host })}
               />
             </div>
-            <TextField
-              label={t('dataManager.smtp.port')}
-              type="number"
-              min={1}
-              max={65535}
-              value={form.port}
-              onChange={(port) => change({ port: Number(port) || defaultPort })}
-            />
+            <Field label={t('dataManager.smtp.port')}>
+              {(id) => (
+                <NumberInput
+                  id={id}
+                  min={1}
+                  max={65535}
+                  emptyValue={defaultPort}
+                  value={form.port}
+                  onChange={(port) => change({ port })}
+                />
+              )}
+            </Field>
           </div>
           <Checkbox
             checked={form.secure}
