@@ -24,7 +24,7 @@ const emptyInputs = { currentPassword: '', newUsername: '', newPassword: '', con
 export function AccountSecurityForm() {
   const { t } = useTranslation()
   const id = useId()
-  const { form, storedProfile, edit, reload } = useAccountForm()
+  const { username, form, storedProfile, edit, reload } = useAccountForm()
   const [isNewPasswordShown, setNewPasswordShown] = useState(false)
   const { isBusy, error, setError, send } = useSending(t('securitySettings.updateFailed'))
   const [successText, setSuccessText] = useState('')
@@ -84,6 +84,8 @@ export function AccountSecurityForm() {
       description={t('securitySettings.description')}
     >
       <form noValidate onSubmit={submit} className={clsx('mt-4 flex flex-col gap-2.5', isShaking && 'animate-shake')}>
+        {/* Without it, password managers fill the username into the e-mail field. */}
+        <input type="text" hidden readOnly autoComplete="username" value={username} />
         <Row
           id={`${id}-currentPassword`}
           label={
@@ -207,6 +209,7 @@ function Row({ id, label, fault, className, children }: RowProps) {
 
 /** Loads the profile into the form without replacing input. */
 function useAccountForm() {
+  const [username, setUsername] = useState('')
   const [{ form, storedProfile }, setState] = useState({
     form: { ...initial, ...emptyInputs },
     storedProfile: initial,
@@ -217,6 +220,7 @@ function useAccountForm() {
   const reload = useCallback(async () => {
     const user = await api.getMe().catch(() => null)
     if (!user) return
+    setUsername(user.username)
     const loaded = { email: user.email ?? '', displayName: user.displayName ?? '' }
     setState((before) => {
       const mergeField = (name: keyof StoredProfile) =>
@@ -230,5 +234,5 @@ function useAccountForm() {
 
   useEffect(() => void reload(), [reload])
 
-  return { form, storedProfile, edit, reload }
+  return { username, form, storedProfile, edit, reload }
 }

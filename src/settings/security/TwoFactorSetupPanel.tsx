@@ -25,13 +25,13 @@ export function TwoFactorSetupPanel({ setup, onCopy, onActivated, onCancel }: Tw
   const { isBusy, error, send } = useSending(t('securitySettings.twoFactor.codeInvalid'))
   const [isSecretShown, setSecretShown] = useState(false)
   const [isAdvancedShown, setAdvancedShown] = useState(false)
-  const isComplete = /^[0-9]{6}$/.test(code.trim())
+  const isComplete = /^[0-9]{6}$/.test(code)
 
   const activate = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy || !isComplete) return
     void send(async () => {
-      const { recoveryCodes } = await api.activateTwoFactor(setup.pending, code.trim())
+      const { recoveryCodes } = await api.activateTwoFactor(setup.pending, code)
       onActivated(recoveryCodes)
     })
   }
@@ -106,11 +106,11 @@ export function TwoFactorSetupPanel({ setup, onCopy, onActivated, onCancel }: Tw
             placeholder="123456"
             inputMode="numeric"
             autoComplete="one-time-code"
-            maxLength={6}
             aria-invalid={error !== ''}
             aria-describedby={`${id}-error`}
             autoFocus
-            onChange={(event) => setCode(event.target.value)}
+            // Other programs show the code with a blank in the middle.
+            onChange={(event) => setCode(event.target.value.replaceAll(/\s/g, '').slice(0, 6))}
             className="h-11 pl-[calc(10px+.32em)] text-center font-medium font-mono text-xl tracking-[.32em] sm:w-[206px]"
           />
           <ErrorLine id={`${id}-error`} text={error} />

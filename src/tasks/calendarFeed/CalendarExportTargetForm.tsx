@@ -64,7 +64,7 @@ export function CalendarExportTargetForm({
             <Input
               id={`${id}${name}`}
               type={name === 'secretAccessKey' ? 'password' : 'text'}
-              autoComplete="off"
+              autoComplete={name === 'secretAccessKey' ? 'new-password' : 'off'}
               value={form[name]}
               placeholder={placeholder}
               onChange={(event) => setForm({ ...form, [name]: event.target.value })}
