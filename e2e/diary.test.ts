@@ -137,6 +137,27 @@ it('merges changes to a moment from two devices, even if one was pending during 
   for (const page of [desk, phone]) await page.context().close()
 })
 
+it('keeps new text out of a half-edited moment, and deletes none by a double click', async () => {
+  const { id } = await world.request<DiaryPost>('/diary', { method: 'POST', body: { contentText: 'Rain' } })
+  const page = await openRecords()
+  const moment = page.getByRole('article').filter({ hasText: 'Rain' })
+  await moment.getByRole('button', { name: 'Delete' }).dblclick()
+  await moment.getByRole('button', { name: 'Confirm' }).waitFor()
+  await moment.getByRole('button', { name: 'Edit', exact: true }).click()
+  await page.keyboard.type(' and wind')
+  await show(page, 'Journal')
+  await page.getByRole('button', { name: 'Record a moment' }).click()
+  await expect.poll(() => composer(page).evaluate((field) => field === document.activeElement), patient).toBe(true)
+  await page.keyboard.type('Sun again')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('article').getByText('Sun again').waitFor()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  const texts = async () => (await moments()).map(({ contentText }) => contentText)
+  await expect.poll(texts, patient).toEqual(expect.arrayContaining(['Sun again', 'Rain and wind']))
+  await world.request(`/diary/${id}`, { method: 'DELETE' })
+  await page.close()
+})
+
 it('saves an entry to its day despite a failure and a reload, and finds it in the calendar among hundreds', async () => {
   for (let count = 0; count < 30; count += 1) {
     await world.request('/diary', { method: 'POST', body: { contentText: `Filler ${count}` } })
