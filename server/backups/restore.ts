@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync, readFileSync } from 'node:fs'
 import { chmod, copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/admin'
@@ -20,8 +20,10 @@ import { freeBytes } from '../data/freeBytes'
 import { migrations } from '../data/migrations'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { removeDeletedFiles } from '../files/attachments'
+import { storageSecretSetting, takeOverStorageFolders } from '../files/storageConfig'
 import { type Archive, ArchiveError, openZip } from '../files/zip'
 import { HttpError, type Localize, type LocalizedText } from '../httpError'
+import { createSecrets } from '../rights/secrets'
 import type { Services } from '../services'
 import type { Database } from '../types'
 import { type BackupMaker, listReferencedFiles } from './create'
@@ -171,10 +173,10 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const nextPath = newDatabasePath(settings.dataFolder)
       await rename(checked.databasePath, nextPath)
       const preRestore = store.createFilename('pre-restore', 'db-only')
-      adaptDatabase(nextPath, checked, preRestore)
       if (checked.isFromOtherServer && checked.key) {
         await writeFile(newKeyPath(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
       }
+      adaptDatabase(nextPath, checked, preRestore)
       const result = buildResult(preRestore)
       commitDatabaseSwap(settings.dataFolder, {
         oldGoesTo: join(await store.openFolder(), preRestore),
@@ -210,16 +212,23 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     services.restoreGate.open()
   }
 
-  /** Existing files are kept, since files never change. */
+  /** Existing files are kept, since files never change. The bucket is asked, because it may have lost some. */
   async function addMissingFiles(archive: Archive | undefined, onProgress?: OnProgress): Promise<void> {
     const entries = [...(archive?.entries.values() ?? [])].filter(({ name }) => name.startsWith('files/'))
+    let hasBucketFailed = false
     for (const [index, entry] of entries.entries()) {
+      if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: entries.length, message: '' })
       const id = entry.name.split('/').pop() ?? ''
       if (entry.name !== `files/${files.relativePath(id)}` || !/^[\w-]+$/.test(id)) continue
-      if ((await files.sizeOf(id)) === entry.size) continue
+      const size = await (hasBucketFailed ? files.sizeOnDisk(id) : files.findSize(id)).catch(() => {
+        // All files that should be there are added, without waiting for it again.
+        hasBucketFailed = true
+      })
+      if (size === entry.size) continue
       const received = await files.receive(await entry.open())
       await received.commit(id)
-      if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: entries.length, message: '' })
+      // It counts as local again.
+      db.prepare('DELETE FROM file_places WHERE fileId = ?').run(id)
     }
   }
 
@@ -232,6 +241,8 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       next.prepare('ATTACH ? AS old').run(join(settings.dataFolder, 'sorna-note.db'))
       next.transaction(() => {
         for (const statement of restoreStatements({ isFromOtherServer })) next.exec(statement)
+        takeOverStorageFolders(next, db, { isFromOtherServer })
+        if (isFromOtherServer && key) sealStorageSecrets(next)
         raiseVersions(next)
         if (isFromOtherServer && !key) for (const statement of encryptedDataDeletions) next.exec(statement)
         // Files that only the replaced database refers to are kept as long as its backup.
@@ -251,6 +262,20 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
+  /** The buckets are this server's own, but the backup brings another key. */
+  function sealStorageSecrets(next: Database): void {
+    const nextSecrets = createSecrets(dirname(newKeyPath(settings.dataFolder)))
+    next.function('seal_again', (sealed: string) => {
+      try {
+        return sealed && nextSecrets.seal(secrets.unseal(sealed))
+      } catch {
+        return '' // Encrypted with an even earlier key.
+      }
+    })
+    next.exec('UPDATE main.file_storages SET sealedSecret = seal_again(sealedSecret)')
+    next.prepare('UPDATE main.settings SET value = seal_again(value) WHERE key = ?').run(storageSecretSetting)
+  }
+
   /** Factory reset: restores an empty database, and deletes all files. */
   async function reset(): Promise<void> {
     beginRestore()
@@ -259,6 +284,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       migrate(next, migrations)
       // Existing backups remain available.
       for (const key of [directorySetting, otherDiskSetting]) writeSetting(next, key, readSetting(db, key))
+      takeOverStorageFolders(next, db, { isFromOtherServer: false })
       next.close()
       commitDatabaseSwap(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
@@ -322,7 +348,22 @@ function toBackupError(error: unknown): Error {
   })
 }
 
-function warningsFor(missing: readonly string[], { key, isFromOtherServer }: CheckedBackup): LocalizedText[] {
+/** The buckets that have files of this database. Older databases have no such table. */
+function findBuckets(database: string): string[] {
+  const backup = new SqliteDatabase(database, { readonly: true })
+  try {
+    if (!backup.prepare("SELECT 1 FROM sqlite_master WHERE name = 'file_places'").get()) return []
+    const sql = 'SELECT DISTINCT bucket FROM file_storages WHERE id IN (SELECT storageId FROM file_places)'
+    return backup.prepare(sql).pluck().all() as string[]
+  } finally {
+    backup.close()
+  }
+}
+
+function warningsFor(
+  missing: readonly string[],
+  { databasePath, key, isFromOtherServer }: CheckedBackup,
+): LocalizedText[] {
   const warnings: LocalizedText[] = []
   if (missing.length > 0) {
     const names = missing.slice(0, maxListedFiles).join('\n')
@@ -336,6 +377,13 @@ function warningsFor(missing: readonly string[], { key, isFromOtherServer }: Che
     warnings.push({
       en: 'This backup comes from another server. Everyone has to sign in again.',
       zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录',
+    })
+  }
+  const buckets = isFromOtherServer && missing.length > 0 ? findBuckets(databasePath).join(', ') : ''
+  if (buckets) {
+    warnings.push({
+      en: `That server keeps its files in a bucket (${buckets}). To get them, enter the same bucket in the settings after restoring. They are copied, and stay unchanged for that server.`,
+      zh: `原服务器的文件保存在存储桶（${buckets}）中。如需取回，请在恢复后于设置中填写同一存储桶。文件会复制过来，原有文件保持不变`,
     })
   }
   if (isFromOtherServer && !key) {

@@ -13,12 +13,14 @@ export const encryptedDataDeletions: readonly string[] = [
   'DELETE FROM main.task_calendars',
   'UPDATE main.ai_profiles SET apiKey = NULL',
   'UPDATE main.ai_settings SET embeddingKey = NULL',
-  "DELETE FROM main.settings WHERE key LIKE '%.sealed'",
+  // The storage's secret is this server's own.
+  "DELETE FROM main.settings WHERE key LIKE '%.sealed' AND key NOT LIKE 'storage.%'",
 ]
 
-const folderSettings = "key LIKE 'backup.directory%'"
+/** Folders and buckets. A backup from another server must not bring its bucket: that server may still use it. */
+const folderSettings = "(key LIKE 'backup.directory%' OR key LIKE 'storage.%')"
 /** Includes the channels' passwords, which are encrypted with this server's key. */
-const backupSettings = "(key LIKE 'backup.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
+const backupSettings = "(key LIKE 'backup.%' OR key LIKE 'storage.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
 
 /**
  * The SQL that adapts a restored database (`main`) to this server, with the replaced one attached as `old`. All other
@@ -30,7 +32,7 @@ export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: bo
     // Sessions in the backup may have ended since. Current ones continue, unless the users come from another server.
     'DELETE FROM main.sessions',
     isFromOtherServer ? '' : copyFromOld('sessions', 'userId IN (SELECT id FROM main.users)'),
-    // Backup folder, schedule and channels, and the files that are only kept for backups.
+    // Where files and backups are stored, schedule and channels, and the files that are only kept for backups.
     `DELETE FROM main.settings WHERE ${isFromOtherServer ? folderSettings : backupSettings}`,
     copyFromOld('settings', isFromOtherServer ? folderSettings : backupSettings),
     'DELETE FROM main.kept_files',

@@ -6,6 +6,7 @@ import type { Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
 import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { sliceText } from '@/lib/sliceText'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { isCompressed, type ZipPart, zipStream } from '../files/zip'
@@ -228,11 +229,12 @@ export function createPackages({ settings, db, access, files, documents, schedul
          ORDER BY createdAt, id`,
       )
       .all({ notes: JSON.stringify(noteIds), isWhole: notebook ? 0 : 1, space: spaceIdOf(space) }) as PackageFile[]
+    const readable = rows.filter(({ id }) => access.fileRight(user, id) === 'download')
+    const sizes = new Map<string, number>()
+    await forEachConcurrent(readable, async ({ id }) => sizes.set(id, await files.findSize(id)), 16)
     const foundFiles: PackageFile[] = []
-    for (const file of rows) {
-      if (access.fileRight(user, file.id) !== 'download') continue
-      const size = await files.sizeOf(file.id)
-      if (size !== file.size) foundFiles.push({ ...file, sha256: file.sha256 ?? '', isMissing: true })
+    for (const file of readable) {
+      if (sizes.get(file.id) !== file.size) foundFiles.push({ ...file, sha256: file.sha256 ?? '', isMissing: true })
       else foundFiles.push({ ...file, sha256: file.sha256 ?? (await hashOf(await files.localPath(file.id))) })
     }
     return foundFiles

@@ -230,7 +230,7 @@ export function createTransfers(services: Services, library: NodeLibrary) {
     try {
       for (const file of request.includeAttachments ? shown : []) {
         // Missing on this server. The copy shows it as missing as well.
-        if ((await files.sizeOf(file.id)) !== file.size) continue
+        if ((await files.findSize(file.id)) !== file.size) continue
         await files.copy(file.id, newIds.get(file.id) as string)
         copied.push(file)
       }

@@ -1,21 +1,22 @@
-import { existsSync, readdirSync, utimesSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { Attachment, Note, Notebook } from '@/api/records'
-import type { AttachmentStorageStatus } from '@/api/routes/admin'
+import type { Attachment, BackgroundJob, Note, Notebook } from '@/api/records'
+import type { AttachmentStorageStatus, BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
 import type { FileStats } from '@/api/routes/files'
 import { defaultAdminPassword, type Services } from '../services'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { createFileMover } from './fileMover'
 
-/** A bucket in memory. */
+/** Buckets in memory. The one named "refused" accepts no key. */
 const objects = new Map<string, Buffer>()
 let isDown = false
 const bucket = createServer((request, response) => {
   if (isDown) return void request.socket.destroy()
   const key = decodeURIComponent((request.url ?? '').split('?')[0] ?? '')
+  if (key.startsWith('/refused/')) return void response.writeHead(403).end()
   const chunks: Buffer[] = []
   request.on('data', (chunk: Buffer) => chunks.push(chunk))
   request.on('end', () => {
@@ -62,8 +63,40 @@ async function sudo() {
   return { 'X-Sudo-Token': body.sudoToken }
 }
 
-async function configure(enabled: boolean): Promise<void> {
-  const settings = { enabled, endpoint, bucket: 'files', accessKeyId: 'id', secretAccessKey: 'secret', prefix: 'notes' }
+/** Starts a job with the administrator's password, and waits for its result. */
+async function work<T>(path: string, body: object = {}): Promise<T> {
+  const { body: answer } = await admin.ask<{ job: BackgroundJob }>(path, {
+    method: 'POST',
+    body,
+    headers: await sudo(),
+  })
+  return vi.waitUntil(
+    async () => (await admin.ask<{ result?: T }>(`/jobs/${answer.job.id}`).catch(() => undefined))?.body.result,
+    { timeout: 30_000 },
+  )
+}
+
+async function restore(filename: string): Promise<void> {
+  const before = server.app
+  await work(`/backups/${filename}/restore?dryRun=0`)
+  await vi.waitUntil(() => server.app !== before, { timeout: 30_000 })
+  admin = await vi.waitUntil(() => server.signIn().catch(() => undefined), { timeout: 30_000 })
+}
+
+async function upload(content: string) {
+  const form = new FormData()
+  form.append('file', new Blob([content], { type: 'text/plain' }), 'a.txt')
+  const { id } = (await (await admin.fetch('/api/files/upload', { method: 'POST', body: form })).json()) as Attachment
+  const onDisk = join(server.dataFolder, 'files', id.slice(0, 2), id)
+  utimesSync(onDisk, 0, 0)
+  return { id, onDisk, key: `/files/notes/${id.slice(0, 2)}/${id}` }
+}
+
+const textOf = async (id: string) => (await admin.fetch(`/api/attachments/${id}`)).text()
+
+async function configure(enabled: boolean, bucketName = 'files'): Promise<void> {
+  const connection = { endpoint, bucket: bucketName, accessKeyId: 'id', secretAccessKey: 'secret' }
+  const settings = { enabled, prefix: 'notes', ...connection }
   const headers = await sudo()
   const answer = await admin.ask('/attachments/_storage/config', { method: 'PUT', body: settings, headers })
   expect(answer.status).toBe(200)
@@ -139,4 +172,78 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   const unfinished = { enabled: true, endpoint: `${endpoint}/new`, bucket: 'files', accessKeyId: 'id' }
   await admin.ask('/attachments/_storage/config', { method: 'PUT', body: unfinished, headers: await sudo() })
   expect(await storage()).toMatchObject({ mode: 'fallback', bucket: 'files' })
+})
+
+test('a full backup brings back files that the bucket has lost, and files stay in the bucket', async () => {
+  await configure(true)
+  const [lost, kept] = [await upload('lost'), await upload('kept')]
+  await mover().runRound()
+  const { filename } = await work<BackupEntry>('/backups', { type: 'full' })
+  objects.delete(lost.key)
+  const deleteCopies = () => {
+    for (const { onDisk } of [lost, kept]) rmSync(onDisk, { force: true })
+  }
+  deleteCopies()
+  const exported = await admin.fetch('/api/export/sorna-package')
+  expect(JSON.parse(decodeURIComponent(exported.headers.get('X-Missing-Files') ?? ''))).toMatchObject({ failed: 1 })
+  expect((await exported.blob()).size).toBeGreaterThan(0)
+  deleteCopies()
+  await restore(filename)
+  expect([existsSync(lost.onDisk), existsSync(kept.onDisk)]).toEqual([true, false])
+  expect([await textOf(lost.id), await textOf(kept.id)]).toEqual(['lost', 'kept'])
+  utimesSync(lost.onDisk, 0, 0)
+  await mover().runRound()
+  expect([...objects.keys()].sort()).toEqual([lost.key, kept.key].sort())
+})
+
+test('files stay in their bucket until the new one works', async () => {
+  const before = new Map(objects)
+  await configure(true, 'refused')
+  await mover().runRound()
+  expect(objects).toEqual(before)
+  expect((await admin.ask<AttachmentStorageStatus>('/attachments/_storage/status')).body.failure).toMatch('rejected')
+  await configure(true)
+})
+
+test('deletes objects of deleted files later if the bucket is down', async () => {
+  const file = await upload('secret')
+  await mover().runRound()
+  isDown = true
+  expect((await admin.ask(`/files/${file.id}`, { method: 'DELETE' })).status).toBe(200)
+  await mover().runRound()
+  isDown = false
+  expect(objects.has(file.key)).toBe(true)
+  await mover().runRound()
+  expect(objects.has(file.key)).toBe(false)
+})
+
+test('another server that restores a backup copies files from the same bucket, and never deletes the first one’s', async () => {
+  const [first, second] = [await upload('first'), await upload('second')]
+  await mover().runRound()
+  const { filename } = await work<BackupEntry>('/backups', { type: 'db-only' })
+  const theirs = new Map(objects)
+  const [old, oldAdmin, oldFolder] = [server, admin, server.dataFolder]
+  server = await startTestServer()
+  admin = await server.signIn()
+  mkdirSync(join(server.dataFolder, 'backups'))
+  copyFileSync(join(oldFolder, 'backups', filename), join(server.dataFolder, 'backups', filename))
+  const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
+  expect(dryRun.warnings).toContainEqual(expect.stringContaining('bucket (files)'))
+  await restore(filename)
+  expect((await admin.ask<FileStats>('/files/stats')).body.storage).toEqual({ mode: 'local' })
+  expect((await admin.fetch(`/api/attachments/${first.id}`)).status).toBe(404)
+
+  await configure(true)
+  expect(await textOf(first.id)).toBe('first')
+  // Two files of the first test were only on the first server's disk.
+  expect(await mover().check(50, ({ en }) => en)).toMatchObject({ ok: false, checked: 5, exists: 3, missing: [{}, {}] })
+  await mover().runRound()
+  await admin.ask(`/files/${first.id}`, { method: 'DELETE' })
+  await configure(false)
+  await mover().runRound()
+  expect(await textOf(second.id)).toBe('second')
+  expect(objects).toEqual(theirs)
+  await server.close()
+  server = old
+  admin = oldAdmin
 })

@@ -22,7 +22,10 @@ export interface IncomingFile {
 interface RemoteFiles {
   /** undefined: the file doesn't exist there. */
   fetch(id: string): Promise<Readable | undefined>
+  /** 0 if the file is missing, according to the database. */
   sizeOf(id: string): number
+  /** Asks the bucket. undefined: the file doesn't exist there. */
+  findSize(id: string): Promise<number | undefined>
   remove(id: string): Promise<void>
 }
 
@@ -107,10 +110,13 @@ export function createFileStore(dataFolder: string) {
 
   const readStart = async (id: string, length: number) => readFirstBytes(await localPath(id), length)
 
-  /** Bytes. 0 if the file is missing. */
-  async function sizeOf(id: string): Promise<number> {
-    return (await stat(diskPath(id)).catch(() => undefined))?.size ?? remote?.sizeOf(id) ?? 0
-  }
+  const sizeOnDisk = async (id: string) => (await stat(diskPath(id)).catch(() => undefined))?.size
+
+  /** Bytes. 0 if the file is missing. Doesn't ask the bucket, so it may have lost the file: see `findSize`. */
+  const sizeOf = async (id: string) => (await sizeOnDisk(id)) ?? remote?.sizeOf(id) ?? 0
+
+  /** Like `sizeOf`, but asks the bucket about files that aren't on the disk. Throws if it doesn't answer. */
+  const findSize = async (id: string) => (await sizeOnDisk(id)) ?? (await remote?.findSize(id)) ?? 0
 
   /** Returns the relative path of the picture's thumbnail. `create` creates it at the first request. */
   async function ensureThumbnail(id: string, create: (from: string, to: string) => Promise<void>): Promise<string> {
@@ -182,6 +188,8 @@ export function createFileStore(dataFolder: string) {
     postponeRemovals,
     readStart,
     sizeOf,
+    sizeOnDisk,
+    findSize,
     ensureThumbnail,
   }
 }

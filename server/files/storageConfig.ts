@@ -1,13 +1,36 @@
+import { randomUUID } from 'node:crypto'
 import type { AttachmentStorageConfig } from '@/api/routes/admin'
 import type { FileStats } from '@/api/routes/files'
-import { readSetting } from '../data/siteSettings'
+import { readSetting, writeSetting } from '../data/siteSettings'
 import { parseStoredJson } from '../requests/json'
 import { connectionFingerprint } from '../rights/serviceConnections'
 import type { Services } from '../services'
+import type { Database } from '../types'
 
 export const storageConfigSetting = 'storage.bucket'
 export const storageSecretSetting = 'storage.secret.sealed'
+/**
+ * The folders below the bucket's prefix, this server's own first. A server that restores another one's backup gets a new
+ * one: the other may still use its objects, so they are only read. The first server's folder is the prefix itself: ''.
+ */
+const foldersSetting = 'bucket.folders'
 export const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
+
+export function readStorageFolders(db: Database): [own: string, ...others: string[]] {
+  return parseStoredJson(readSetting(db, foldersSetting, '[""]'))
+}
+
+/** Call for each restored database: adds this server's folders to those of the backup. */
+export function takeOverStorageFolders(
+  restored: Database,
+  current: Database,
+  { isFromOtherServer }: { isFromOtherServer: boolean },
+): void {
+  const [ownFolder, ...others] = readStorageFolders(current)
+  const nextFolder = ownFolder || (isFromOtherServer ? `server-${randomUUID().slice(0, 8)}` : '')
+  const folders = new Set([nextFolder, ...readStorageFolders(restored), ownFolder, ...others])
+  writeSetting(restored, foldersSetting, JSON.stringify([...folders]))
+}
 
 /** The administrator's settings, or else those of the environment variables. */
 export function readStorageConfig({ db, settings }: Pick<Services, 'db' | 'settings'>): AttachmentStorageConfig {
