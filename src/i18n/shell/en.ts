@@ -402,6 +402,8 @@ export const en = {
       text: 'The network or the server may be unavailable. If the server was updated, reload the page. Your notes are not affected.',
       retry: 'Load again',
     },
+    storageBlocked:
+      'This browser blocks cookies. Please allow them for this site and reload: your notes need its storage.',
     partFailed: {
       title: 'Something went wrong here',
       text: 'This part could not be shown. Everything else goes on working.',

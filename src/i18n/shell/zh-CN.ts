@@ -385,6 +385,7 @@ export const zhCN = {
       text: '网络或服务器可能暂时不可用；如果服务器刚刚更新过，请刷新页面。你的笔记不受影响。',
       retry: '重新加载',
     },
+    storageBlocked: '浏览器禁用了 Cookie。笔记需要用到本地存储，请允许本站使用 Cookie 后刷新页面。',
     partFailed: {
       title: '这里出了点问题',
       text: '这一部分无法显示，其它部分可以继续使用。',
