@@ -19,7 +19,10 @@ export const typeAfterSelectedNode = Extension.create({
     formattedSelection,
     new Plugin({
       props: {
-        handleTextInput: (view, _from, _to, text) => typeAfterSelection(view, text),
+        handleTextInput(view, from, to, text) {
+          const { selection } = view.state
+          return typeAfterSelection(view, text, from === selection.from && to === selection.to)
+        },
         handleKeyDown(view, { key }) {
           if (key === 'Enter') leaveFormattedText(view)
           return false
@@ -34,7 +37,7 @@ export const typeAfterSelectedNode = Extension.create({
           // Dictation, emoji panels and phone clipboards send no key events: the browser would edit the DOM directly.
           beforeinput(view, event) {
             const text = event.inputType.startsWith('insert') && !event.isComposing && insertedText(event)
-            if (!text || !typeAfterSelection(view, text)) return false
+            if (!text || !typeAfterSelection(view, text, event.inputType === 'insertText')) return false
             event.preventDefault()
             return true
           },
@@ -63,8 +66,9 @@ function leaveFormattedText(view: EditorView): void {
   if (tr) view.dispatch(tr)
 }
 
-function typeAfterSelection(view: EditorView, text: string): boolean {
-  const tr = createCaretAfterNode(view) ?? createCaretAfterFormattedText(view.state)
+/** `isTyped`: not inserted by a spell checker, which corrects a selected word. */
+function typeAfterSelection(view: EditorView, text: string, isTyped: boolean): boolean {
+  const tr = createCaretAfterNode(view) ?? (isTyped ? createCaretAfterFormattedText(view.state) : null)
   if (tr) view.dispatch(tr.insertText(text).scrollIntoView())
   return tr !== null
 }
