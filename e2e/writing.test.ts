@@ -57,6 +57,28 @@ describe('writing', () => {
     expect(await text(page).innerText()).toContain('and curtains')
   })
 
+  it('keeps words that were formatted or linked when the user writes on', async () => {
+    const { id } = await makeNote('Shearing', JSON.stringify(paragraph('Ask Ida')))
+    const page = await world.open()
+    await card(page, 'Shearing').click(patient)
+    await text(page).click()
+    const { keyboard } = page
+    await keyboard.press('Control+End')
+    await keyboard.press('Control+Shift+ArrowLeft')
+    await page.getByRole('button', { name: 'Bold' }).first().click()
+    await keyboard.type(' about shears')
+    await keyboard.press('Control+Shift+ArrowLeft')
+    await keyboard.press('Control+k')
+    await expect.poll(() => page.evaluate(() => document.activeElement?.localName), patient).toBe('input')
+    await keyboard.press('Control+a')
+    await keyboard.type('example.com')
+    await keyboard.press('Enter')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await keyboard.type(' today')
+    await expect.poll(async () => (await stored(id)).contentText, patient).toBe('Ask Ida about shears today')
+    expect(await text(page).locator('a').innerText()).toBe('shears')
+  })
+
   it('creates a note by keyboard, and keeps its first word composed with an input method', async () => {
     const page = await world.open()
     await card(page, '').first().waitFor()
