@@ -2,7 +2,6 @@ import { EditorSelection, EditorState, type TransactionSpec } from '@codemirror/
 import type { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
 import { startI18n } from '@/i18n'
-import { toolbarGroups } from '../shell/toolbarEntries'
 import { markdownSyntax } from '../source/createView'
 import {
   type MarkdownCommand,
@@ -79,7 +78,7 @@ describe('Markdown commands', () => {
     ['paragraphs become items', '‹a\n\nb›', [toggleMarkdownBulletList], '- ‹a\n\n- b›'],
     ['paragraphs become one quote', '‹a\n\nb›', [toggleMarkdownBlockquote], '> ‹a\n> \n> b›'],
     ['code around a line', 'a\nb|', [toggleCodeFence], 'a\n\n```\nb|\n```\n'],
-    ['code around a code block', '‹a\n```\nb\n```\nc›', [toggleCodeFence], '````\na\n```\nb\n```\nc|\n````\n'],
+    ['code around a code block', '‹a\n```\nb\n```\nc›', [toggleCodeFence], '````\n‹a\n```\nb\n```\nc›\n````\n'],
     ['code taken off', '‹```\nb\n```›', [toggleCodeFence], '‹b\n›'],
     ['code there and back', 'a\n\nb|c', [toggleCodeFence, toggleCodeFence], 'a\n\nb|c\n'],
     ['code taken off at the caret', 'a\n\n~~~js\nb\n  c|\n~~~\nd', [toggleCodeFence], 'a\n\nb\n  c|\nd'],
@@ -90,7 +89,7 @@ describe('Markdown commands', () => {
       'code around two code blocks',
       '‹```\na\n```\n\n```\nb\n```›',
       [toggleCodeFence, toggleCodeFence],
-      '```\na\n```\n\n```\nb\n```|\n',
+      '‹```\na\n```\n\n```\nb\n```›\n',
     ],
     ['link', '‹a›', [insertLinkTemplate], '[a](https://|)'],
     ['link without a text', 'a |', [insertLinkTemplate], 'a <https://|>'],
@@ -108,20 +107,6 @@ describe('Markdown commands', () => {
     ['rule in text with bars', 'a | b¦\nc | d', insertHorizontalRule, 'a | b\n\n---\n\n|\nc | d'],
   ])('%s', (_, before, command, after) => {
     expect(run(before, command)).toBe(after)
-  })
-
-  const [headings = [], inline = [], lists = [], blocks = []] = toolbarGroups
-  it.each(
-    [...headings, ...inline, ...lists, ...blocks].flatMap(({ name, action }) =>
-      typeof action === 'function' ? [{ name, action }] : [],
-    ),
-  )('one can write on after "$name"', ({ name, action }) => {
-    const getSelected = (marked: string) => /‹(.*)›/s.exec(run(marked, action))?.[1] ?? ''
-    const template = name === 'insertTable' ? 'Column 1' : ''
-    expect(getSelected('some word|')).toBe(template)
-    // Text that was formatted stays selected for the next format.
-    const isFormat = !blocks.some((entry) => entry.name === name) || name === 'blockquote'
-    expect(getSelected('some ‹word›')).toBe(isFormat ? 'word' : template)
   })
 
   it.each([

@@ -168,7 +168,7 @@ function changeLines(edit: LineEdit): MarkdownCommand {
 /** Removes the fences of the code block around the selection, or else adds fences around the selected lines. */
 export const toggleCodeFence: MarkdownCommand = (view) => {
   const { doc, selection } = view.state
-  const { from, to, head } = selection.main
+  const { from, to, anchor, head } = selection.main
   const first = doc.lineAt(from)
   const last = doc.lineAt(to)
   const block = findFencedCode(view.state, first.from, last.to)
@@ -182,10 +182,11 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
     // Inside the fence, a block marker would be code, so it is moved below.
     const marker = findBlockMarkers(text).at(-1)
     const insert = `${opening}${stripBlockMarkers(text)}\n${fence}\n${marker ? `^${marker.blockId}\n` : ''}`
-    const textBeforeCaret = stripBlockMarkers(text.slice(0, head - first.from))
+    const mapPosition = (position: number) =>
+      first.from + opening.length + stripBlockMarkers(text.slice(0, position - first.from)).length
     view.dispatch({
       changes: { from: first.from, to: last.to, insert },
-      selection: { anchor: first.from + opening.length + textBeforeCaret.length },
+      selection: { anchor: mapPosition(anchor), head: mapPosition(head) },
       userEvent: 'input.format',
       scrollIntoView: true,
     })

@@ -10,6 +10,7 @@ import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { focusAfterClick, type MarkdownCommand } from '../commands/formatting'
 import type { TextSource } from '../source/createView'
+import { keepSelectedText } from '../source/formattedSelection'
 import { compactEntries, type ToolbarEntry, type ToolKind, toolbarGroups } from './toolbarEntries'
 import { type MarkdownViewMode, viewModes } from './viewMode'
 import '@/editor/texts'
@@ -224,6 +225,7 @@ export function EntryButton({
   const isOffered = useIsOffered(name, isGuest)
   const run = () => {
     const view = getView()
+    if (view) keepSelectedText(view)
     if (typeof action === 'string') onTool(action)
     else if (view) action(view)
     onRun?.()

@@ -11,6 +11,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { focusAfterClick } from '../commands/formatting'
+import { keepSelectedText } from '../source/formattedSelection'
 import { EntryButton } from './MarkdownToolbar'
 import { aiEntry, captureEntry, inlineEntries, type ToolKind } from './toolbarEntries'
 import '@/editor/texts'
@@ -62,6 +63,7 @@ export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBu
   const copy = async () => {
     if (await copyTextToClipboard(text)) toast.success(t('tiptap.copySelectionText'))
     else toast.info(t('tiptap.copySelectionFail'))
+    keepSelectedText(view)
     focusAfterClick(view)
   }
 

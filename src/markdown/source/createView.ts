@@ -20,6 +20,7 @@ import { isApplicationKey } from '@/shell/shortcuts'
 import { appearance, listMarkerStyle, themeFor } from './appearance'
 import { correctComposedPositions } from './composedPositions'
 import { findInText } from './findInText'
+import { typeAfterFormattedText } from './formattedSelection'
 import { frontMatter } from './frontMatter'
 import { hiddenBlockMarkers, initMarkers } from './hiddenBlockMarkers'
 import { lineClicks } from './lineClicks'
@@ -130,6 +131,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       lineClicks,
       pastedFootnotes,
       linkInput,
+      typeAfterFormattedText,
       findInText,
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': label }),
       placeholder(options.placeholder),

@@ -31,7 +31,8 @@ export function createSourceStateTransfer() {
       if (!viewState) return
       const { selection, top, hasFocus } = viewState
       viewState = null
-      view.dispatch({ selection, effects: EditorView.scrollIntoView(top, { y: 'start', yMargin: 0 }) })
+      const effects = EditorView.scrollIntoView(top, { y: 'start', yMargin: 0 })
+      view.dispatch({ selection, effects, userEvent: 'select' })
       if (hasFocus) view.focus()
     },
 

@@ -1,0 +1,57 @@
+import { EditorSelection } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { expect, it, onTestFinished } from 'vitest'
+import { startI18n } from '@/i18n'
+import { toggleBold, toggleItalic } from '../commands/formatting'
+import { toolbarGroups } from '../shell/toolbarEntries'
+import { createLocalTextSource, createMarkdownView } from './createView'
+import { keepSelectedText } from './formattedSelection'
+
+startI18n()
+// jsdom has no layout.
+Range.prototype.getClientRects = () => [] as unknown as DOMRectList
+
+function open(): EditorView {
+  const source = createLocalTextSource('one two three')
+  const base = { parent: document.body, editable: true, isDark: false, placeholder: '', extensions: [] }
+  const view = createMarkdownView({ ...base, source })
+  onTestFinished(() => view.destroy())
+  return view
+}
+
+const select = (view: EditorView, from: number, to = from) =>
+  view.dispatch({ selection: EditorSelection.single(from, to), userEvent: 'select' })
+
+function type(view: EditorView, letter: string): void {
+  view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key: letter, bubbles: true }))
+  view.dispatch(view.state.replaceSelection(letter), { userEvent: 'input.type' })
+}
+
+const commands = toolbarGroups
+  .flat()
+  .flatMap(({ name, action }) => (typeof action === 'function' ? [{ name, action }] : []))
+
+it.each(commands)('no letter typed after "$name" removes text', ({ name, action }) => {
+  for (const from of [4, 7]) {
+    const view = open()
+    select(view, from, 7)
+    keepSelectedText(view) // as each button does
+    action(view)
+    type(view, 'x')
+    expect(view.state.doc.toString()).toMatch(/one.*two.*three/s)
+    if (name === 'insertTable') expect(view.state.doc.toString()).toContain('| x | Column 2 |')
+  }
+})
+
+it('formats stay combinable, and text that was selected again is replaced', () => {
+  const view = open()
+  select(view, 4, 7)
+  toggleBold(view)
+  toggleItalic(view)
+  view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  type(view, 'x')
+  expect(view.state.doc.toString()).toBe('one ***two\nx*** three')
+  select(view, 7, 12)
+  type(view, 'y')
+  expect(view.state.doc.toString()).toBe('one ***y*** three')
+})
