@@ -24,6 +24,7 @@ it.each([
   ],
   [`<p>Now ${drawing} is, and ${drawing}</p>`, 'Now \n is, and \n\n', 'Now $x$ is, and $x$\n\n'],
   [`<table><tr><td>${power}</td><td>2</td></tr></table>`, 'e\nx\t2', '$e^{x}$\t2'],
+  [`<ul><li>${power}</li><li>2</li></ul>`, 'e\nx\t\n2', '$e^{x}$\n2'],
   ['<p>2<sup>2<sup>3</sup></sup> is 2<sup>8</sup></p>', '223 is 28', '2^(2³) is 2⁸'],
   ['<p><img alt="A tree"> 10<sup>2</sup></p>', 'A tree 102', 'A tree 10²'],
   [`<p>another page ${power}</p>`, 'What somebody else wrote', 'What somebody else wrote'],

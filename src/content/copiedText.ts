@@ -84,8 +84,13 @@ function writeFormula(pieces: string[], { latex, isBlock }: ForeignFormula, cont
   // A dollar sign next to a letter or digit doesn't start a formula.
   const followsWord = /[\\$\w]$/.test(pieces.at(-1) ?? '')
   const spaceBefore = !before || before === '\n' ? blanksBefore : before === ' ' || followsWord ? ' ' : ''
+  // Tabs that end a table cell are kept. Safari adds others after fractions and indices.
   const spaceAfter =
-    !after || after === '\n' ? blanksAfter.replace(/^ +/, '') : after === ' ' || /[$\w]/.test(next) ? ' ' : ''
+    !after || after === '\n'
+      ? blanksAfter.replace(/^[ \t]+(?=[\t\n])|^ +/, '')
+      : after === ' ' || /[$\w]/.test(next)
+        ? ' '
+        : ''
   pieces.push(spaceBefore, `$${latex.replace(/\s*\n\s*/g, ' ')}$`, spaceAfter)
 }
 
