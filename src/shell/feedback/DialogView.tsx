@@ -113,7 +113,14 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                   </Radix.Description>
                 )}
                 {kind === 'prompt' && (
-                  <>
+                  // A form of its own, so that password managers don't fill the username into a field of the page.
+                  <form
+                    noValidate
+                    onSubmit={(event) => {
+                      event.preventDefault()
+                      confirm()
+                    }}
+                  >
                     <Input
                       ref={initialFocusRef}
                       type={request.options.type ?? 'text'}
@@ -129,7 +136,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                       className="mt-3"
                     />
                     <ErrorLine id={errorId} text={error} className="mt-1.5" />
-                  </>
+                  </form>
                 )}
               </div>
             </div>
