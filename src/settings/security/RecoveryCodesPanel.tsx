@@ -2,6 +2,7 @@ import { Copy, Download } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { saveBlobLocally } from '@/files/download'
 import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
 import './texts'
 
 interface RecoveryCodesPanelProps {
@@ -16,30 +17,32 @@ export function RecoveryCodesPanel({ codes, onCopy, onClose }: RecoveryCodesPane
   const download = () =>
     saveBlobLocally(new Blob([`${codes.join('\n')}\n`], { type: 'text/plain' }), 'sorna-recovery-codes.txt')
   return (
-    <div className="mt-4">
-      <h4 className="font-semibold">{t('securitySettings.twoFactor.recoveryCodesTitle')}</h4>
-      <p className="mt-0.5 text-sm text-tertiary">{t('securitySettings.twoFactor.recoveryCodesHint')}</p>
-      <ul className="mt-3 grid grid-cols-2 gap-x-6 gap-y-1.5 rounded-card border border-line bg-surface px-4 py-3 text-center font-mono">
+    <Dialog
+      open
+      size="sm"
+      dismissible={false}
+      onOpenChange={onClose}
+      title={t('securitySettings.twoFactor.recoveryCodesTitle')}
+      description={t('securitySettings.twoFactor.recoveryCodesHint')}
+      footer={
+        <>
+          <Button variant="outline" icon={<Copy />} onClick={() => onCopy(codes.join('\n'), t('common.copied'))}>
+            {t('securitySettings.twoFactor.copyCodes')}
+          </Button>
+          <Button variant="outline" icon={<Download />} onClick={download}>
+            {t('securitySettings.twoFactor.downloadCodes')}
+          </Button>
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+        </>
+      }
+    >
+      <ul className="grid grid-cols-2 gap-x-6 gap-y-1.5 rounded-card border border-line bg-surface px-4 py-3 text-center font-mono">
         {codes.map((code) => (
           <li key={code}>{code}</li>
         ))}
       </ul>
-      <div className="mt-3 flex flex-wrap gap-2">
-        <Button
-          variant="outline"
-          icon={<Copy />}
-          autoFocus
-          onClick={() => onCopy(codes.join('\n'), t('common.copied'))}
-        >
-          {t('securitySettings.twoFactor.copyCodes')}
-        </Button>
-        <Button variant="outline" icon={<Download />} onClick={download}>
-          {t('securitySettings.twoFactor.downloadCodes')}
-        </Button>
-        <Button variant="ghost" onClick={onClose} className="ml-auto">
-          {t('common.cancel')}
-        </Button>
-      </div>
-    </div>
+    </Dialog>
   )
 }

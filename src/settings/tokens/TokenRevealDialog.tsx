@@ -22,6 +22,7 @@ export function TokenRevealDialog({ created, onClose }: { created: CreatedToken;
   return (
     <Dialog
       open
+      dismissible={false}
       onOpenChange={onClose}
       icon={<KeyRound />}
       title={t('accessTokens.revealTitle', { name: created.name })}
