@@ -40,7 +40,7 @@ export function ScopeView({ sharing, settings }: ScopeProps) {
       <Section kind="public" icon={Globe} current={sharing.scope}>
         <Publication sharing={sharing} settings={settings} />
       </Section>
-      {settings.isPublic && <CommentModeration settings={settings} />}
+      {(settings.isPublic || settings.comments.length > 0) && <CommentModeration settings={settings} />}
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import {
   type ManagedPublicationComment,
@@ -69,6 +69,7 @@ export function useScopeSettings(
   const publicationForm = useMergeableForm(initialPublication, publicationFieldGroups)
   const [comments, setComments] = useState(noComments)
   const isPublic = isFlagSet(publication?.isActive)
+  const wasPublic = publication !== null && !isPublic
 
   useEffect(() => {
     if (invitation) inviteForm.updateUnedited(inviteFormOf(invitation))
@@ -92,17 +93,18 @@ export function useScopeSettings(
     if (isLong) setBusy(false)
   }
 
-  const refreshComments = async () => {
-    if (!isPublic) {
-      setComments(noComments)
-      return
-    }
+  const refreshComments = useCallback(async () => {
     try {
       setComments(await publicationApi.getManagedComments(notebookId))
     } catch (error) {
       toast.error(messageOf(error, t('sharingScope.commentsFailed')))
     }
-  }
+  }, [notebookId])
+
+  // Comments stay readable after the publication has ended, and are only shown if there are any.
+  useEffect(() => {
+    if (wasPublic) void refreshComments()
+  }, [wasPublic, refreshComments])
 
   const runModeration = (work: () => Promise<unknown>) =>
     run(() => work().finally(refreshComments), '', t('sharingScope.failed'), false)
@@ -143,7 +145,6 @@ export function useScopeSettings(
           // Both, since another manager may have created either of them meanwhile.
           await api.deleteNotebookShareLink(notebookId)
           await publicationApi.revokePublication(notebookId)
-          setComments(noComments)
           await load()
         },
         t('sharingScope.privateDone'),
@@ -253,7 +254,6 @@ export function useScopeSettings(
       if (!(await showConfirmDialog(question))) return
       const close = async () => {
         await publicationApi.revokePublication(notebookId)
-        setComments(noComments)
         await load()
       }
       await run(close, t('sharingScope.publicClosed'), t('sharingScope.failed'), false)
