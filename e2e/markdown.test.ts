@@ -1,4 +1,8 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import { createWorld, type World } from './world'
 
@@ -32,17 +36,7 @@ it('writes a Markdown note: a link to another note, dropped files, a box ticked 
   await expect.poll(() => read(note.id)).toMatch(/^start \[\[note:[0-9a-f-]{36}\]\]\n/)
 
   const middle = await line('middle').boundingBox()
-  await page.evaluate(
-    ([x, y]) => {
-      const dataTransfer = new DataTransfer()
-      for (const name of ['one.txt', 'two.txt', 'three.txt']) {
-        dataTransfer.items.add(new File([name.repeat(999)], name, { type: 'text/plain' }))
-      }
-      const drop = new DragEvent('drop', { dataTransfer, clientX: x, clientY: y, bubbles: true, cancelable: true })
-      document.querySelector('.cm-content')?.dispatchEvent(drop)
-    },
-    [(middle?.x ?? 0) + 300, (middle?.y ?? 0) + 10],
-  )
+  await dropFiles(page, ['one.txt', 'two.txt', 'three.txt'], { x: (middle?.x ?? 0) + 300, y: (middle?.y ?? 0) + 10 })
   await line('last').click()
   await page.keyboard.press('End')
   await page.keyboard.type(' words')
@@ -53,6 +47,56 @@ it('writes a Markdown note: a link to another note, dropped files, a box ticked 
   await expect.poll(() => read(note.id)).toContain('- [x] drink')
   await page.locator('.sorna-md-preview').getByText('Zebra').click()
   await line('stripes').waitFor()
+})
+
+/** Drags files into the page. Unlike an event created by a script, the browser only drops them where the page allows it. */
+async function dropFiles(page: Page, names: readonly string[], { x, y }: { x: number; y: number }): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'sorna-dropped-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const files = names.map((name) => join(folder, name))
+  for (const file of files) await writeFile(file, basename(file).repeat(999))
+  const devTools = await page.context().newCDPSession(page)
+  const data = { items: [], files, dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await devTools.send('Input.dispatchDragEvent', { type, x, y, data })
+  }
+}
+
+it('a word written on Android stays whole while another device changes the text above it', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const content = 'above\n\nIt is '
+  const body = { notebookId: notebook?.id, title: 'Weather', content, contentText: content, contentFormat: 'markdown' }
+  const { id } = await world.request<Note>('/notes', { method: 'POST', body })
+  const version = world.browser.version().split('.')[0]
+  const userAgent = `Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${version}.0.0.0 Mobile Safari/537.36`
+  const phone = await world.open({ userAgent, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  const other = await world.open()
+  await phone.locator('[role=option][data-note-id]', { hasText: 'Weather' }).tap()
+  await other.locator('[role=option][data-note-id]', { hasText: 'Weather' }).click()
+  await phone.locator('.cm-content').tap()
+  await phone.keyboard.press('Control+End')
+  await other.locator('.cm-line', { hasText: 'above' }).click()
+  await other.keyboard.press('End')
+
+  const devTools = await phone.context().newCDPSession(phone)
+  const compose = async (word: string, from: number) => {
+    for (let end = from; end <= word.length; end += 1) {
+      await devTools.send('Input.imeSetComposition', {
+        text: word.slice(0, end),
+        selectionStart: end,
+        selectionEnd: end,
+      })
+    }
+  }
+  await compose('won', 1)
+  await other.keyboard.type(' today')
+  await phone.locator('.cm-line', { hasText: 'above today' }).waitFor()
+  await compose('wonderful', 4)
+  await devTools.send('Input.insertText', { text: 'wonderful' })
+  await phone.keyboard.type('!')
+  await expect
+    .poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 })
+    .toBe('above today\n\nIt is wonderful!')
 })
 
 it('a rich-text note too large for the editor can be read, stays as it is, and becomes Markdown', async () => {
