@@ -106,6 +106,25 @@ it('gives a guest access with a link’s password, and keeps a comment until it 
   ])
 })
 
+it('shows a shared note to a browser that blocks all cookies, and tells others why the application needs them', async () => {
+  const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+  const { id: noteId } = await create<Note>('/notes', { title: 'Menu', content: 'Soup', contentText: 'Soup' })
+  const { shareToken } = await create<NoteShare>('/shares', { noteId, permission: 'view' })
+  const page = await world.open({ signedIn: false })
+  await page.addInitScript(() => {
+    const get = () => {
+      throw new DOMException('Access is denied', 'SecurityError')
+    }
+    for (const name of ['localStorage', 'sessionStorage']) {
+      Object.defineProperty(window, name, { get, configurable: true })
+    }
+  })
+  await page.goto(`${world.url}/share/${shareToken}`)
+  await page.getByText('Soup').waitFor()
+  await page.goto(world.url)
+  await page.getByText('This browser blocks cookies.').waitFor()
+})
+
 it('does not restore revoked permissions of a link or token from an outdated dialog', async () => {
   const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
   const put = (path: string, body: object, method = 'PUT') => world.request(path, { method, body })
