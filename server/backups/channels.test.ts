@@ -63,7 +63,7 @@ function isSignedIn({ headers, method }: IncomingMessage, scheme: Scheme): boole
 
 function startWebDav(scheme: Scheme = 'Digest') {
   const files = new Map<string, Buffer | null>([['/', null]])
-  const state = { files, cutsUploads: false, address: '' }
+  const state = { files, cutsUploads: false, isBehindProxy: false, address: '' }
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const path = decodeURIComponent(request.url ?? '/').replace(/(.)\/$/, '$1')
     if (!isSignedIn(request, scheme)) {
@@ -72,6 +72,8 @@ function startWebDav(scheme: Scheme = 'Digest') {
       response.writeHead(401, { 'WWW-Authenticate': challenge }).end()
     } else if (request.method === 'PROPFIND') {
       const found = files.get(path)
+      // As Apache does. The digest of the redirected request is then wrong.
+      if (found === null && !request.url?.endsWith('/')) return void response.writeHead(400).end()
       if (found === undefined) return void response.writeHead(404).end()
       const kind = found
         ? `<d:resourcetype/><d:getcontentlength>${found.length}</d:getcontentlength>`
@@ -89,6 +91,7 @@ function startWebDav(scheme: Scheme = 'Digest') {
       files.set(path, await buffer(request))
       response.writeHead(201).end()
     } else if (request.method === 'MOVE') {
+      if (state.isBehindProxy) return void response.writeHead(502).end()
       const target = decodeURIComponent(new URL(String(request.headers.destination)).pathname)
       files.set(target, files.get(path) ?? null)
       files.delete(path)
@@ -130,6 +133,12 @@ test('uploads a backup to a WebDAV server with digest authentication, and report
   await write(`/backups/webdav/upload/${backup.filename}`)
   expect(dav.files.get(`/my notes/backups/${backup.filename}`)?.equals(contentOf(backup))).toBe(true)
   expect([...dav.files.keys()].filter((name) => name.endsWith('.part'))).toEqual([])
+
+  const backupPath = `/my notes/backups/${backup.filename}`
+  dav.files.delete(backupPath)
+  dav.isBehindProxy = true
+  await write(`/backups/webdav/upload/${backup.filename}`)
+  expect([...dav.files.keys()]).toEqual(['/', '/my notes', '/my notes/backups', backupPath])
 
   dav.cutsUploads = true
   await expect(write(`/backups/webdav/upload/${backup.filename}`)).rejects.toMatchObject({ code: 'WEBDAV_FAILED' })
@@ -179,6 +188,19 @@ test('sends a backup by mail, and reports a refused password', async () => {
   const attached = /filename="?[^\r\n]+\r\n\r\n([\w+/=\r\n]+)/.exec(mails[1] ?? '')?.[1] ?? ''
   expect(Buffer.from(attached, 'base64').equals(contentOf(backup))).toBe(true)
   expect(mails[1]).toContain('For safety')
+
+  // The library's server has a certificate of its own.
+  const encrypted = new SMTPServer({ secure: true }).on('error', () => {})
+  await new Promise<void>((resolve) => encrypted.listen(0, '127.0.0.1', resolve))
+  closing.push(() => encrypted.close())
+  await write(
+    '/email/smtp',
+    { ...settings, port: (encrypted.server.address() as AddressInfo).port, secure: true },
+    'PUT',
+  )
+  await expect(write('/email/smtp/test', { to: 'eve@example.com' })).rejects.toMatchObject({
+    error: expect.stringMatching('certificate .* not trusted'),
+  })
 })
 
 // ---- two administrators ----

@@ -142,6 +142,12 @@ function errorTextFor({ message, code, response }: Error & { code?: string; resp
       zh: `邮件服务器拒绝了该账号或密码（${response ?? message}）`,
     }
   }
+  if (/certificate/i.test(message) && !response) {
+    return {
+      en: `The certificate of the mail server is not trusted (${message}).`,
+      zh: `邮件服务器的证书不受信任（${message}）`,
+    }
+  }
   if (/^(ECONN|ETIMEDOUT|ESOCKET|EDNS|ENOTFOUND)/.test(code ?? '') && !response) {
     return { en: `The mail server can't be reached (${code}).`, zh: `无法连接邮件服务器（${code}）` }
   }

@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs'
-import type { WebDAVClient } from 'webdav'
+import type { RequestOptionsCustom, WebDAVClient } from 'webdav'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { HttpError, invalid, type LocalizedText } from '../httpError'
@@ -92,14 +92,14 @@ export function createWebDavChannel({ db, secrets }: Services) {
       ...(username && { username, password, headers: { Authorization } }),
     })
     const directory = directoryOf(settings)
-    // With digest authentication, the first request fails. It also finds refused passwords, which the library ignores.
-    const propfindRequest = { method: 'PROPFIND', headers: { Depth: '0' } }
-    const { status } = await client.customRequest(directory, propfindRequest).catch((error: Partial<Response>) => {
-      if (error.status) return error
-      throw error
+    // Without the slash, servers redirect the request, and digest authentication fails: it signs the path.
+    const { status, redirected, url } = await send(client, `${directory}/`, {
+      method: 'PROPFIND',
+      headers: { Depth: '0' },
     })
-    if (status === 401) throw Object.assign(new Error('refused'), { status })
-    if (!(await client.exists(directory))) await client.createDirectory(directory, { recursive: true })
+    if (redirected) throw redirectedError(url)
+    if (status === 404) await createFolders(client, directory)
+    else if (status !== 207) throw statusError(status)
     return { client, directory }
   }
 
@@ -108,7 +108,8 @@ export function createWebDavChannel({ db, secrets }: Services) {
     try {
       const { client, directory } = await connect(settings)
       const probe = `${directory}/.sorna-connection-test`
-      await client.putFileContents(probe, 'ok')
+      const { status } = await send(client, probe, { method: 'PUT', data: 'ok' })
+      if (status >= 400) throw statusError(status)
       await client.deleteFile(probe)
       updateStatus({ lastTestAt, lastTestOk: true, lastError: null })
     } catch (error) {
@@ -125,15 +126,15 @@ export function createWebDavChannel({ db, secrets }: Services) {
     try {
       const { client, directory } = await connect(settings)
       const tempPath = `${directory}/.${filename}.part`
-      await client.putFileContents(tempPath, createReadStream(path), {
-        contentLength: false,
-        headers: { 'Content-Length': String(size) },
-      })
-      const uploadedFile = (await client.stat(tempPath)) as { size: number }
-      if (uploadedFile.size !== size) {
-        throw Object.assign(new Error(`${uploadedFile.size} of ${size} bytes`), { code: 'INCOMPLETE' })
+      await putFile(client, tempPath, { path, size })
+      try {
+        await client.moveFile(tempPath, `${directory}/${filename}`)
+      } catch (error) {
+        await deleteIncomplete(client, tempPath)
+        // Behind a proxy with TLS, many servers refuse to rename: the request has an address that they don't know.
+        if (![400, 502].includes((error as { status?: number }).status ?? 0)) throw error
+        await putFile(client, `${directory}/${filename}`, { path, size })
       }
-      await client.moveFile(tempPath, `${directory}/${filename}`)
       updateStatus({ lastUploadAt: new Date().toISOString(), lastFilename: filename, lastError: null })
     } catch (error) {
       throw recordFailure(error, (lastError) => updateStatus({ lastError }))
@@ -143,18 +144,69 @@ export function createWebDavChannel({ db, secrets }: Services) {
   return { read, mergeSettings, write, clear, test, upload }
 }
 
+/** Also returns responses with an error. The library's other functions ignore passwords that digest servers refuse. */
+function send(client: WebDAVClient, path: string, options: RequestOptionsCustom): Promise<Response> {
+  const request = client.customRequest(path, options) as Promise<Response>
+  return request.catch((error: { response?: Response }) => {
+    if (error.response) return error.response
+    throw error
+  })
+}
+
+const statusError = (status: number) => Object.assign(new Error(`status ${status}`), { status })
+
+const redirectedError = (url: string) =>
+  new HttpError(502, 'WEBDAV_FAILED', {
+    en: `This address redirects to ${url}. Please enter the address of the WebDAV server itself.`,
+    zh: `该地址会跳转到 ${url}，请直接填写 WebDAV 服务器的地址`,
+  })
+
+async function createFolders(client: WebDAVClient, directory: string): Promise<void> {
+  let path = ''
+  for (const name of directory.split('/').filter(Boolean)) {
+    path += `/${name}`
+    if (!(await client.exists(`${path}/`))) await client.createDirectory(path)
+  }
+}
+
+/** Throws nothing: the error before it is the one to report. */
+const deleteIncomplete = (client: WebDAVClient, path: string) => client.deleteFile(path).catch(() => {})
+
+/** Deletes the file again if it didn't arrive whole. */
+async function putFile(client: WebDAVClient, target: string, source: { path: string; size: number }): Promise<void> {
+  try {
+    await client.putFileContents(target, createReadStream(source.path), {
+      contentLength: false,
+      headers: { 'Content-Length': String(source.size) },
+    })
+    const { size } = (await client.stat(target)) as { size: number }
+    if (size !== source.size) {
+      throw Object.assign(new Error(`${size} of ${source.size} bytes`), { code: 'INCOMPLETE' })
+    }
+  } catch (error) {
+    await deleteIncomplete(client, target)
+    throw error
+  }
+}
+
 function recordFailure(error: unknown, storeReason: (reason: string) => void): HttpError {
   const { status, code } = error as Error & { status?: number; code?: string }
-  const message = errorTextFor(status, code)
+  const message = error instanceof HttpError ? error.text : errorTextFor(status, code)
   storeReason(message.en)
   return new HttpError(502, 'WEBDAV_FAILED', message)
 }
 
 function errorTextFor(status: number | undefined, code: string | undefined): LocalizedText {
-  if (status === 401 || status === 403) {
+  if (status === 401) {
     return {
       en: 'The WebDAV server does not accept this user name and password.',
       zh: 'WebDAV 服务器拒绝了该用户名或密码',
+    }
+  }
+  if (status === 403) {
+    return {
+      en: 'The WebDAV server does not allow this account to write in this folder.',
+      zh: '该账号没有此 WebDAV 目录的写入权限',
     }
   }
   if (status === 507) return { en: 'The WebDAV server is out of space.', zh: 'WebDAV 服务器空间不足' }
@@ -165,7 +217,7 @@ function errorTextFor(status: number | undefined, code: string | undefined): Loc
     }
   }
   // No status and no network error: the response wasn't WebDAV, but a web page, for example.
-  if (status === undefined || status === 404 || status === 405) {
+  if (status === undefined || status < 300 || status === 404 || status === 405) {
     return {
       en: 'There is no WebDAV folder at this address. Please check it.',
       zh: '该地址不是 WebDAV 目录，请检查地址',
