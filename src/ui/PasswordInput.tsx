@@ -23,6 +23,8 @@ export function PasswordInput({ isShown, onShownChange, showLabel, hideLabel, ..
       <Input {...rest} type={isVisible ? 'text' : 'password'} spellCheck={false} className="w-full pr-9" />
       <IconButton
         label={isVisible ? (hideLabel ?? t('common.hidePassword')) : (showLabel ?? t('common.showPassword'))}
+        // Keeps the focus in the field.
+        onMouseDown={(event) => event.preventDefault()}
         onClick={() => {
           setLocallyShown(!isVisible)
           onShownChange?.(!isVisible)

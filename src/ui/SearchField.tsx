@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Search, X } from 'lucide-react'
 import type { Ref } from 'react'
 import { useTranslation } from 'react-i18next'
+import { continueTyping, findTextField } from './focusField'
 import { IconButton } from './IconButton'
 import { useFieldLayer } from './layers'
 
@@ -41,7 +42,13 @@ export function SearchField({ value, onChange, label, placeholder = label, class
         className="min-w-0 flex-1 truncate bg-transparent outline-none placeholder:text-tertiary [&::-webkit-search-cancel-button]:hidden"
       />
       {value && (
-        <IconButton label={t('common.clear')} onClick={() => onChange('')}>
+        <IconButton
+          label={t('common.clear')}
+          onClick={({ currentTarget }) => {
+            onChange('')
+            continueTyping(currentTarget.parentElement && findTextField(currentTarget.parentElement))
+          }}
+        >
           <X />
         </IconButton>
       )}

@@ -14,8 +14,8 @@ export function focusField(field: HTMLElement): void {
 }
 
 /**
- * Call when a button sends the text of `field`: typing continues there, instead of nowhere once the button is disabled.
- * Does nothing on touch devices, where the keyboard would open again.
+ * Call when a button has sent or cleared the text of `field`, so that typing continues there, and not on a button that
+ * is disabled or removed afterwards. Does nothing on touch devices, where the keyboard would open again.
  */
 export function continueTyping(field: HTMLElement | null): void {
   if (!isTouchDevice()) field?.focus()

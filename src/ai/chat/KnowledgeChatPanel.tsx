@@ -30,6 +30,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
+import { continueTyping } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
@@ -409,6 +410,7 @@ function Composer({ drafts, isAnswering, onSend, onStop }: ComposerProps) {
 
   const send = () => {
     if (isAnswering || !question.trim()) return
+    continueTyping(field.current)
     onSend(question)
   }
   return (

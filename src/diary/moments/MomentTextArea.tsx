@@ -9,11 +9,12 @@ import {
   useRef,
   useState,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
-import { focusField } from '@/ui/focusField'
+import { continueTyping, focusField } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { MomentMarkdown } from './MomentMarkdown'
@@ -170,7 +171,10 @@ export function MomentTextArea({
                 { value: 'write', label: t('diary.markdownWrite') },
                 { value: 'preview', label: t('diary.markdownPreview') },
               ]}
-              onChange={(shown) => setPreview(shown === 'preview')}
+              onChange={(shown) => {
+                flushSync(() => setPreview(shown === 'preview'))
+                continueTyping(textareaRef.current)
+              }}
               className="max-md:[&>button]:px-1.5!"
             />
           </div>
