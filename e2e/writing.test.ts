@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { createWorld, signIn, untilOnDisk, type World } from './world'
+import { createWorld, holdRequests, signIn, untilOnDisk, type World } from './world'
 
 let world: World
 /** A long timeout for busy machines. */
@@ -94,6 +94,41 @@ describe('writing', () => {
     await inputMethod.send('Input.insertText', { text: '你好' })
     const written = async () => (await world.request<Note[]>('/notes')).find(({ title }) => title === 'By keyboard')
     await expect.poll(async () => (await written())?.contentText, patient).toBe('你好')
+  })
+
+  it('keeps a word that is composed, and what is pasted, while a new note is being created', async () => {
+    const page = await world.open()
+    await card(page, '').first().waitFor()
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+    const inputMethod = await page.context().newCDPSession(page)
+    const compose = (text: string) =>
+      inputMethod.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+    const release = await holdRequests(page, '**/api/notes', 'POST')
+    await page.keyboard.press('Alt+n')
+    for (const letters of ['j', 'ji', 'jih']) await compose(letters)
+    release()
+    await page.locator('.ProseMirror[contenteditable=true]').waitFor()
+    for (const letters of ['jihu', 'jihua']) await compose(letters)
+    await inputMethod.send('Input.insertText', { text: '计划' })
+    const title = page.getByPlaceholder(/title/i).first()
+    await expect.poll(() => title.inputValue(), patient).toBe('计划')
+
+    await page.evaluate(async () => {
+      const html = '<h2>Pasted heading</h2><p>and <a href="https://example.org/">a link</a></p>'
+      const blobs = { 'text/html': new Blob([html], { type: 'text/html' }) }
+      await navigator.clipboard.write([new ClipboardItem(blobs)])
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    })
+    const releaseSecond = await holdRequests(page, '**/api/notes', 'POST')
+    await page.keyboard.press('Alt+n')
+    await page.keyboard.type('With a paste')
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Control+v')
+    await page.keyboard.type(' and words')
+    releaseSecond()
+    await text(page).getByRole('heading', { name: 'Pasted heading' }).waitFor()
+    await expect.poll(() => text(page).innerText(), patient).toMatch(/and a link and words/)
+    expect(await title.inputValue()).toBe('With a paste')
   })
 
   it('opens new notes for editing, even if notes open locked and in preview by default', async () => {

@@ -1,32 +1,37 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
-import { takeCapturedTyping } from '@/notes/newNoteTyping'
+import { takeCapturedTyping, whenCaptureCanEnd } from '@/notes/newNoteTyping'
+import { replayInput, splitFirstLine } from '@/ui/hiddenTextField'
 
-/** Places the caret in a new note when the editor is ready, and inserts the text typed until then. */
+/**
+ * Places the caret in a new note when the editor is ready, and inserts what was typed and pasted until then.
+ * `insertText` also focuses the editor.
+ */
 export function useInitialCaret(
   startAt: 'title' | 'text' | undefined,
   isReady: boolean,
   titleField: RefObject<HTMLTextAreaElement | null>,
   insertText: (typed: string) => void,
 ): void {
+  const insert = (typed: string) => {
+    insertText('')
+    replayInput(typed, document.activeElement, insertText)
+  }
   const placeCaret = useEffectEvent(() => {
     if (!startAt) return
     const typed = takeCapturedTyping()
     const field = titleField.current
     if (startAt === 'text' || !field) {
-      insertText(typed)
+      insert(typed)
       return
     }
     field.select()
-    const lineEnd = typed.indexOf('\n')
-    const titleText = lineEnd === -1 ? typed : typed.slice(0, lineEnd)
-    if (titleText) {
-      field.setRangeText(titleText, 0, field.value.length, 'end')
+    const { line, rest } = splitFirstLine(typed)
+    if (line) {
+      field.setRangeText(line, 0, field.value.length, 'end')
       field.dispatchEvent(new Event('input', { bubbles: true }))
     }
-    if (lineEnd !== -1) insertText(typed.slice(lineEnd + 1))
+    if (rest !== null) insert(rest)
   })
 
-  useEffect(() => {
-    if (isReady) placeCaret()
-  }, [isReady])
+  useEffect(() => (isReady ? whenCaptureCanEnd(placeCaret) : undefined), [isReady])
 }

@@ -1,11 +1,18 @@
+import { whenIdle } from '@/lib/whenIdle'
 import { isTouchDevice } from '@/platform/isTouchDevice'
+import { type HiddenTextField, openHiddenTextField } from '@/ui/hiddenTextField'
 
 /** Where the caret is placed in a new note: in the title while it is a default one, else in the text. */
 type WritingStart = 'title' | 'text'
 
-/** The text area that receives what the user types while a note is being created. Its value can still change. */
+/**
+ * The text area that receives what the user types while a note is being created. Its value can still change, and
+ * contains pastes as in `hiddenTextField.ts`.
+ */
 export type CapturedTyping = Pick<HTMLTextAreaElement, 'value'>
 
+/** Milliseconds, on busy pages and in browsers that don't report idle time. */
+const [maxIdleDelay, checkDelay] = [500, 20]
 const openDialog = '[aria-modal="true"]:not([data-state="closed"])'
 const textFields = 'input, textarea, [contenteditable="true"]'
 /** New notes by id, until their editor has taken the captured text. */
@@ -16,7 +23,7 @@ const newNoteIds = new Set<string>()
 let openedNoteId: string | null = null
 /** Text typed for a note that couldn't be created. The next attempt starts with it. */
 let textForRetry = ''
-let captureField: HTMLTextAreaElement | null = null
+let captureField: HiddenTextField | null = null
 let captureListeners = new AbortController()
 /** true after a click, Tab or a keyboard shortcut: a change of focus is then the user's intention. */
 let mayMoveFocus = false
@@ -47,20 +54,17 @@ export function markNewNoteOpened(noteId: string): void {
  */
 export function captureTyping(): CapturedTyping {
   stopCapture()
-  const field = document.createElement('textarea')
-  field.value = textForRetry
+  const typedBefore = textForRetry
   textForRetry = ''
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   // On touch screens, the focus would open the on-screen keyboard.
-  if (isTouchDevice()) return field
-  field.className = 'pointer-events-none fixed top-0 left-0 size-px opacity-0'
+  if (isTouchDevice()) return { value: typedBefore }
+  captureField = openHiddenTextField(typedBefore)
+  const field = captureField.element
   // Users often press Enter twice after typing a name.
   field.addEventListener('beforeinput', (event) => {
     if (event.inputType === 'insertLineBreak' && !field.value) event.preventDefault()
   })
-  document.body.append(field)
-  field.focus({ preventScroll: true })
-  captureField = field
   mayMoveFocus = false
   captureListeners = new AbortController()
   const options = { capture: true, signal: captureListeners.signal }
@@ -70,32 +74,50 @@ export function captureTyping(): CapturedTyping {
   return field
 }
 
+/**
+ * Calls `takeOver` as soon as the focus can move to the editor. Not before the editor is drawn: while the page is busy,
+ * input methods lose the letters typed around a change of focus. Returns a function that cancels this.
+ */
+export function whenCaptureCanEnd(takeOver: () => void): () => void {
+  let cancel = () => {}
+  const check = () => {
+    if (captureField?.canLoseFocus() ?? true) takeOver()
+    else checkSoon()
+  }
+  const checkSoon = () => {
+    cancel = whenIdle(check, maxIdleDelay, checkDelay)
+  }
+  if (captureField) checkSoon()
+  else takeOver()
+  return () => cancel()
+}
+
 /** Returns and clears the text typed for the note that has just opened. */
 export function takeCapturedTyping(): string {
   const typing = openedNoteId === null ? undefined : unopenedNotes.get(openedNoteId)?.typing
   if (openedNoteId !== null) unopenedNotes.delete(openedNoteId)
   openedNoteId = null
-  if (typing === captureField) stopCapture()
+  if (typing === captureField?.element) stopCapture()
   return typing?.value ?? ''
 }
 
 /** Call this when the note couldn't be created. */
 export function keepTypingForRetry(typing: CapturedTyping): void {
   textForRetry = typing.value
-  if (typing === captureField) stopCapture()
+  if (typing === captureField?.element) stopCapture()
 }
 
 /** Whether the user still waits for the note. If they write elsewhere or have opened another note, it doesn't open. */
 export const shouldOpenNewNote = (typing: CapturedTyping, hasOpenedOther = false) =>
-  typing === captureField || !(hasOpenedOther || document.activeElement?.matches(textFields))
+  typing === captureField?.element || !(hasOpenedOther || document.activeElement?.matches(textFields))
 
 function stopCapture(): void {
   const field = captureField
   captureListeners.abort()
   captureField = null
   // Ends an unfinished composition here, so that it doesn't continue in the next field.
-  field?.blur()
-  setTimeout(() => field?.remove())
+  if (field?.isComposing()) field.element.blur()
+  setTimeout(() => field?.element.remove())
 }
 
 function allowFocusMove(): void {
@@ -109,8 +131,8 @@ function handleKeyDown({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
 
 function restoreFocus(): void {
   const { activeElement } = document
-  if (!captureField || activeElement === captureField) return
+  if (!captureField || activeElement === captureField.element) return
   const isFocusTaken = activeElement !== document.body && (mayMoveFocus || activeElement?.closest(openDialog))
   if (isFocusTaken) stopCapture()
-  else captureField.focus({ preventScroll: true })
+  else captureField.element.focus({ preventScroll: true })
 }

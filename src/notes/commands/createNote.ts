@@ -5,6 +5,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
+import { expandPastes } from '@/ui/hiddenTextField'
 import {
   type CapturedTyping,
   captureTyping,
@@ -96,7 +97,7 @@ export async function finishUnopenedNote(
   typing: CapturedTyping,
   name = '',
 ): Promise<void> {
-  const typed = typing.value.trim().replaceAll(/\s+/g, ' ')
+  const typed = expandPastes(typing.value).trim().replaceAll(/\s+/g, ' ')
   if (typed && (await renameNote(context, created, `${name} ${typed}`.trim())) !== null) keepTypingForRetry(typing)
   context.app.refreshNotes()
   void context.app.refreshNotebooks()
