@@ -21,6 +21,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import * as Y from 'yjs'
 import type { Attachment, BackgroundJob, Note, Notebook } from '@/api/records'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
+import type { CalendarFeed } from '@/api/routes/habits'
 import { openZip } from '../files/zip'
 import { defaultAdminPassword } from '../services'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
@@ -115,8 +116,12 @@ async function restore(filename: string): Promise<{ preRestoreBackup: string }> 
 
 test('restores a backup and then the state before the restore, with pictures and sessions', async () => {
   const note = await writeNote('Yesterday')
+  const calendar = async (path: string, method = 'POST') =>
+    (await admin.ask<{ feed: CalendarFeed }>(`/task-calendar/feed${path}`, { method })).body.feed.token
+  const oldCalendar = await calendar('')
   const backup = await work<BackupEntry>('/backups', { type: 'full' })
   expect(backup).toMatchObject({ type: 'full', noteCount: 1 })
+  const newCalendar = await calendar('/rotate-token')
 
   const today = await writeNote('Today')
   const picture = await addPicture(today)
@@ -132,6 +137,10 @@ test('restores a backup and then the state before the restore, with pictures and
   expect(restored.content).toBe('Yesterday')
   // Clients ignore notes with a lower version than theirs.
   expect(restored.version).toBe(changed.version + 1)
+  // The address was perhaps reset because others knew it.
+  const statusOf = async (token: string) => (await fetch(`${server.url}/api/calendar/ics/${token}`)).status
+  expect([await statusOf(oldCalendar), await statusOf(newCalendar)]).toEqual([404, 200])
+  expect(await calendar('', 'GET')).toBe(newCalendar)
 
   await restore(preRestoreBackup)
   expect(await titles()).toEqual(['Today', 'Yesterday'])

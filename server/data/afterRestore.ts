@@ -49,6 +49,12 @@ export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: bo
     // Tokens that were revoked after the backup stay revoked.
     `UPDATE main.access_tokens SET revokedAt = COALESCE(revokedAt,
        (SELECT revokedAt FROM old.access_tokens AS token WHERE token.id = main.access_tokens.id))`,
+    // The same for calendar addresses that were reset or turned off.
+    isFromOtherServer
+      ? ''
+      : `UPDATE main.task_calendars SET sealedToken = feed.sealedToken, tokenHash = feed.tokenHash,
+           enabled = MIN(main.task_calendars.enabled, feed.enabled)
+         FROM old.task_calendars AS feed WHERE feed.id = main.task_calendars.id`,
     // Stored responses of idempotent requests, which belong to the replaced state.
     'DELETE FROM main.block_patches',
     'DELETE FROM main.kept_answer_things',

@@ -355,7 +355,8 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
 
 function toExportTarget(target: StoredTarget, request: FastifyRequest): CalendarExportTarget {
   const { sealedSecret, storedHash, failures, nextTryAt, enabled, usePathStyle, lastError, ...rest } = target
-  const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
+  const path = keyOf(target).split('/').map(encodeURIComponent).join('/')
+  const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${path}`
   return {
     ...rest,
     connection: connectionFingerprint(
