@@ -13,13 +13,15 @@ import type { createFileMover } from './fileMover'
 /** Buckets in memory. The one named "refused" accepts no key. */
 const objects = new Map<string, Buffer>()
 let isDown = false
+let onUpload = async () => {}
 const bucket = createServer((request, response) => {
   if (isDown) return void request.socket.destroy()
   const key = decodeURIComponent((request.url ?? '').split('?')[0] ?? '')
   if (key.startsWith('/refused/')) return void response.writeHead(403).end()
   const chunks: Buffer[] = []
   request.on('data', (chunk: Buffer) => chunks.push(chunk))
-  request.on('end', () => {
+  request.on('end', async () => {
+    if (request.method === 'PUT') await onUpload()
     const found = objects.get(key)
     if (request.method === 'PUT') objects.set(key, Buffer.concat(chunks))
     else if (request.method === 'DELETE') objects.delete(key)
@@ -205,7 +207,7 @@ test('files stay in their bucket until the new one works', async () => {
   await configure(true)
 })
 
-test('deletes objects of deleted files later if the bucket is down', async () => {
+test('deletes objects of deleted files later if the bucket is down, or they are still being uploaded', async () => {
   const file = await upload('secret')
   await mover().runRound()
   isDown = true
@@ -215,6 +217,14 @@ test('deletes objects of deleted files later if the bucket is down', async () =>
   expect(objects.has(file.key)).toBe(true)
   await mover().runRound()
   expect(objects.has(file.key)).toBe(false)
+
+  const next = await upload('deleted during its upload')
+  onUpload = async () => void (await admin.ask(`/files/${next.id}`, { method: 'DELETE' }))
+  await mover().runRound()
+  onUpload = async () => {}
+  expect(objects.has(next.key)).toBe(true)
+  await mover().runRound()
+  expect(objects.has(next.key)).toBe(false)
 })
 
 test('another server that restores a backup copies files from the same bucket, and never deletes the first one’s', async () => {
