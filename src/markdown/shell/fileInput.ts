@@ -42,6 +42,7 @@ export function fileHandlers(
       if (view.state.readOnly) return true
       const position = view.posAtCoords({ x: event.clientX, y: event.clientY })
       if (position !== null) view.dispatch({ selection: { anchor: position } })
+      view.focus()
       upload(view, files, 'drag-drop')
       return true
     },
