@@ -199,10 +199,14 @@ it('removes an undone, empty formula with the edit after which it cannot be redo
   await isOpen()
   act(() => (document.activeElement as HTMLElement).blur())
   expect(editor.state.doc.child(1).type.name).toBe('mathBlock')
+  act(() => void editor.commands.setTextSelection(1))
   act(() => void editor.commands.insertContentAt(5, ' and more'))
   expect(editor.state.doc.toString()).toBe('doc(paragraph("text and more"), paragraph("end"))')
   act(() => void editor.commands.undo())
   expect(editor.state.doc.child(1).type.name).toBe('mathBlock')
+  await vi.waitFor(() => expect(document.querySelector('.math-node')).not.toBeNull())
+  act(() => void editor.commands.insertContentAt(5, '!'))
+  expect(editor.state.doc.toString()).toBe('doc(paragraph("text!"), paragraph("end"))')
 })
 
 it('moves the caret after the reference when a footnote is saved', async () => {

@@ -30,6 +30,8 @@ interface OpenBox<T> {
 /** In ms: a crash loses at most the text typed in this time. */
 const draftDelay = 800
 const draftListeners = new WeakMap<Editor, (document: DocumentNode) => void>()
+/** Empty nodes that were removed since no redo could fill them. An undo inserts the same objects again. */
+const removedNodes = new WeakSet<DocumentNode>()
 const openBoxSavers = new WeakMap<Editor, () => void>()
 
 /** While the user types in an edit box, calls back with the document including the draft. */
@@ -108,16 +110,17 @@ export function useEditInPlace<T extends Draft>(
   useLayoutEffect(() => mergeNodeChange(), [view.node])
 
   /** An undo may leave an empty node. It stays only as long as a redo can bring its text back. */
-  const [awaitsRedo, setAwaitsRedo] = useState(false)
+  const [awaitsRedo, setAwaitsRedo] = useState(() => removedNodes.has(view.node))
   const removeWithoutRedo = useEffectEvent((edit: Transaction) => {
     const { state, view: editorView } = view.editor
     if (redoDepth(state) > 0) return
     setAwaitsRedo(false)
     const position = view.getPos()
-    const isUnchanged = position !== undefined && state.doc.nodeAt(position)?.eq(view.node)
-    if (!isUnchanged || isEditing || toAttributes(readNode())) return
+    const node = position === undefined ? null : state.doc.nodeAt(position)
+    if (position === undefined || !node?.eq(view.node) || isEditing || toAttributes(readNode())) return
+    removedNodes.add(node)
     // Undone together with the edit that has cleared the redo steps.
-    const tr = state.tr.delete(position, position + view.node.nodeSize).setMeta('appendedTransaction', edit)
+    const tr = state.tr.delete(position, position + node.nodeSize).setMeta('appendedTransaction', edit)
     editorView.dispatch(tr)
   })
   useEffect(() => {
