@@ -131,6 +131,22 @@ describe('writing', () => {
     expect(await title.inputValue()).toBe('With a paste')
   })
 
+  it('opens the new note of a tap right after the start on a phone, not the last note', async () => {
+    await makeNote('Open before')
+    const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
+    await card(page, 'Open before').tap()
+    await text(page).waitFor()
+    const releaseNote = await holdRequests(page, '**/api/notes', 'POST')
+    const releaseFolders = await holdRequests(page, /\/api\/knowledge-tree/, 'GET')
+    await page.reload()
+    await page.getByRole('button', { name: 'New Note' }).last().tap()
+    releaseFolders()
+    await card(page, 'Open before').waitFor()
+    releaseNote()
+    await text(page).waitFor()
+    expect(await page.getByPlaceholder(/title/i).first().inputValue()).toBe('Untitled Note')
+  })
+
   it('opens new notes for editing, even if notes open locked and in preview by default', async () => {
     const preferences = { lockOnOpen: true, markdownDefaultViewMode: 'preview' }
     await world.request('/user-preferences', { method: 'PUT', body: preferences })

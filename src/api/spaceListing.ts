@@ -154,13 +154,6 @@ export function getListedNotebooks([currentSpace]: readonly ListedPart[]): Noteb
     counts.set(folder, (counts.get(folder) ?? 0) + 1)
   }
   return [...currentSpace.folders.values()]
-    .sort(
-      (a, b) =>
-        compare(a.parent ? 1 : 0, b.parent ? 1 : 0) ||
-        compare(a.sortOrder, b.sortOrder) ||
-        compare(a.createdAt, b.createdAt) ||
-        compare(a.id, b.id),
-    )
     .map(({ id, userId, name, icon, sortOrder, createdAt, updatedAt, isPasswordProtected, parentId, rights }) => ({
       id,
       userId,
@@ -175,6 +168,14 @@ export function getListedNotebooks([currentSpace]: readonly ListedPart[]): Noteb
       noteCount: counts.get(id) ?? 0,
       ...(rights.told.permission && { permission: rights.told.permission }),
     }))
+    .sort(compareNotebooks)
 }
+
+/** The usual order of folders, as on the server: top-level ones first. */
+export const compareNotebooks = (a: Notebook, b: Notebook) =>
+  compare(a.parentId ? 1 : 0, b.parentId ? 1 : 0) ||
+  compare(a.sortOrder, b.sortOrder) ||
+  compare(a.createdAt ?? '', b.createdAt ?? '') ||
+  compare(a.id, b.id)
 
 export const compare = (a: string | number, b: string | number) => (a < b ? -1 : a > b ? 1 : 0)

@@ -2,6 +2,8 @@ import { type TouchEvent, useEffect, useMemo, useRef } from 'react'
 import { useLatest } from '@/lib/useLatest'
 
 const longPress = 600
+/** Milliseconds in which a busy page still receives the end of a short tap. */
+const eventDelay = 50
 const maxMove = 10
 
 /** Detects a long press, for platforms without a contextmenu event on touch. Spread the result over an element. */
@@ -20,7 +22,10 @@ export function useLongPress(onPress: (x: number, y: number, target: EventTarget
         const touch = touches[0]
         if (!touch || touches.length > 1) return
         const { clientX: x, clientY: y } = touch
-        press.current = { x, y, timer: setTimeout(() => latest.current(x, y, target), longPress) }
+        const wait = (work: () => void, delay: number) => {
+          press.current = { x, y, timer: setTimeout(work, delay) }
+        }
+        wait(() => wait(() => latest.current(x, y, target), eventDelay), longPress - eventDelay)
       },
       onTouchMove: ({ touches }: TouchEvent) => {
         const touch = touches[0]

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useNoteContext } from '@/notes/commands'
+import { isCreatingNote } from '@/notes/commands/createNote'
 import { openNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { useAreNotebooksLoaded } from '@/notes/useNoteRows'
@@ -52,7 +53,7 @@ export function useStartupView(): void {
     if (!note || isNoteRestored.current || !areNotebooksLoaded) return
     isNoteRestored.current = true
     const { app, getState, loader } = context
-    const isOpeningOtherNote = getState().noteLoadingState.pendingNoteId !== null
+    const isOpeningOtherNote = getState().noteLoadingState.pendingNoteId !== null || isCreatingNote()
     if (isOpeningOtherNote || lockedIds.has(note.notebookId)) return
     openNote(context, note.id, {
       summary: note,

@@ -33,6 +33,8 @@ type NewNoteFields = Omit<NewNote, 'notebookId'> & { notebookId?: string }
 /** The note being created. Pressing again before it opens, without having typed, doesn't create another one. */
 let pendingCreation: { requestKey: string; typing: CapturedTyping; promise: Promise<Note | null> } | null = null
 
+export const isCreatingNote = () => pendingCreation !== null
+
 /** Creates a note, adds it to the list and opens it. Returns `null` after a failure that was shown to the user. */
 export async function createNote(
   context: NoteContext,

@@ -1,4 +1,5 @@
 import type { Notebook, Tag } from '@/api/records'
+import { compareNotebooks } from '@/api/spaceListing'
 import { type LocalDb, runWithFallback } from './db'
 
 type ListStore = 'notebooks' | 'tags'
@@ -10,7 +11,10 @@ export function deleteRecords(storeName: ListStore, ids: readonly string[]): Pro
   })
 }
 
-export const getAllNotebooks = () => runWithFallback<Notebook[]>('getAllNotebooks', [], (db) => db.getAll('notebooks'))
+export const getAllNotebooks = () =>
+  runWithFallback<Notebook[]>('getAllNotebooks', [], async (db) =>
+    (await db.getAll('notebooks')).sort(compareNotebooks),
+  )
 
 export const putNotebooks = (notebooks: readonly Notebook[]) => putAll('notebooks', notebooks, 'putNotebooks')
 

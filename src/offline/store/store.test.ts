@@ -64,14 +64,19 @@ it('keeps the manual sort order of notes', async () => {
   expect(await getAllNotes()).toMatchObject([{ id: 'n1', sortOrder: 5, content: 'text' }])
 })
 
-it('prunes one workspace, but no notes with unsent changes', async () => {
+it('prunes one workspace, but no notes with unsent changes, and lists folders in their usual order', async () => {
   for (const id of ['listed', 'gone', 'waiting']) await putNote(note(id))
   await putNote(note('elsewhere', { workspaceId: 'w1' }))
-  await putNotebooks([{ id: 'nb', workspaceId: null } as never])
+  const notebooks = [
+    { id: 'a', parentId: 'c', sortOrder: 0 },
+    { id: 'b', parentId: null, sortOrder: 2 },
+    { id: 'c', parentId: null, sortOrder: 1 },
+  ]
+  await putNotebooks(notebooks as never)
   await putNote(note('shared', { userId: 'somebody else' }))
   await pruneSpace((await getLocalDb())!, null, new Set(['listed']), () => new Set(['waiting']))
   expect((await getAllNotes()).map(({ id }) => id).sort()).toEqual(['elsewhere', 'listed', 'shared', 'waiting'])
-  expect(await getAllNotebooks()).toHaveLength(1)
+  expect((await getAllNotebooks()).map(({ id }) => id)).toEqual(['c', 'b', 'a'])
 })
 
 it('deletes the least recently shown files to free space', async () => {
