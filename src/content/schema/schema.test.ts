@@ -101,6 +101,13 @@ test('keeps links when formatting is cleared, and rejects font sizes out of rang
   expect(editor.state.doc.firstChild?.firstChild?.marks.map((mark) => mark.type.name)).toEqual(['link'])
 })
 
+test('clears all formats of the text typed next', () => {
+  open('<p><strong><em>bold</em></strong></p>')
+  editor.commands.setTextSelection(3)
+  editor.commands.keyboardShortcut('Mod-Shift-x')
+  expect(editor.state.storedMarks).toEqual([])
+})
+
 test('validates font sizes', () => {
   const valid = ['8px', '96px', '0.5em', '6rem', '50%', '600%']
   const invalid = [
