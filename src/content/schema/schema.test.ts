@@ -11,7 +11,7 @@ import {
   parseImageRotation,
 } from './image'
 import { normalizeTableAligns, sanitizeColgroupValue } from './tables'
-import { isValidFontSize } from './textStyle'
+import { clearInlineFormats, isValidFontSize } from './textStyle'
 
 let editor: Editor
 afterEach(() => editor?.destroy())
@@ -104,7 +104,7 @@ test('keeps links when formatting is cleared, and rejects font sizes out of rang
 test('clears all formats of the text typed next', () => {
   open('<p><strong><em>bold</em></strong></p>')
   editor.commands.setTextSelection(3)
-  editor.commands.keyboardShortcut('Mod-Shift-x')
+  clearInlineFormats(editor)
   expect(editor.state.storedMarks).toEqual([])
 })
 
