@@ -442,3 +442,71 @@ it('keeps changes of two users to a task from outdated pages', async () => {
   await expect.poll(() => world.request<Task>(`/tasks/${id}`), { timeout: 40_000 }).toMatchObject(joined)
   await row(page, 'Please call Ann today').waitFor()
 }, 60_000)
+
+it('moves a dragged task to where it is dropped, and deletes one task by a double click', async () => {
+  const names = ['Boil the eggs', 'Set the table', 'Ring the bell']
+  for (const title of [...names].reverse()) await world.request('/tasks', { method: 'POST', body: { title } })
+  const page = await openTasks()
+  const order = async () => (await allTasks()).map(({ title }) => title).filter((title) => names.includes(title))
+  const [eggs, table, bell] = names.map((name) => row(page, name))
+  await eggs.dragTo(table)
+  await expect.poll(order, patient).toEqual(['Set the table', 'Boil the eggs', 'Ring the bell'])
+  await table.dragTo(bell, { targetPosition: { x: 200, y: 30 } })
+  await expect.poll(order, patient).toEqual(['Boil the eggs', 'Ring the bell', 'Set the table'])
+  await eggs.hover()
+  await eggs.getByRole('button', { name: 'Delete Task' }).dblclick()
+  await eggs.waitFor({ state: 'detached' })
+  await expect.poll(order, patient).toEqual(['Ring the bell', 'Set the table'])
+})
+
+it('saves a typed due date with its time, and a repetition if Escape closes its task', async () => {
+  const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Pay the rent' } })
+  const page = await openTasks()
+  await openRow(page, 'Pay the rent')
+  for (const [name, keys] of Object.entries({ 'Due Date': '01052027', 'Due Time': '1130a' })) {
+    await page.getByLabel(name, { exact: true }).click({ position: { x: 12, y: 12 } })
+    await page.keyboard.type(keys)
+  }
+  const saved = async () => (await allTasks()).find((task) => task.id === id)
+  await expect.poll(saved, patient).toMatchObject({ dueAt: '2027-01-05T11:30' })
+  await page.getByRole('combobox', { name: 'Repeat' }).click()
+  await page.getByRole('option', { name: 'Daily' }).click()
+  await page.getByLabel('Every', { exact: true }).click()
+  await page.keyboard.press('Control+A')
+  await page.keyboard.type('3')
+  await page.keyboard.press('Escape')
+  await expect.poll(saved, patient).toMatchObject({ repeatRule: 'daily', repeatInterval: 3 })
+})
+
+it('keeps a dropped picture apart from the name of a new task', async () => {
+  const page = await openTasks()
+  const dropped = await page.evaluateHandle(async () => {
+    const picture = await new Promise<Blob | null>((resolve) => document.createElement('canvas').toBlob(resolve))
+    const data = new DataTransfer()
+    data.items.add(new File([picture!], 'tap.png', { type: 'image/png' }))
+    return data
+  })
+  const field = page.getByLabel('Add a new task')
+  await field.dispatchEvent('drop', { dataTransfer: dropped })
+  await page.getByAltText('tap.png').waitFor()
+  await field.click({ position: { x: 60, y: 10 } })
+  await page.keyboard.type('Fix the tap')
+  await page.keyboard.press('Enter')
+  await expect.poll(titles, patient).toContainEqual(expect.stringMatching(/^Fix the tap !\[tap\.png\]\(\/api\/\S+\)$/))
+})
+
+it('offers no password as the text of a new task, not even one that was shown', async () => {
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('tab', { name: 'Security' }).click()
+  await settings.getByLabel('Current Password').click()
+  await page.keyboard.type('open sesame')
+  await settings.getByRole('button', { name: 'Show password' }).first().click()
+  await settings.getByLabel('Current Password').dblclick()
+  await page.keyboard.press('Control+A')
+  await page.keyboard.press('Escape')
+  await settings.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Shift+A')
+  expect(await page.getByRole('dialog').getByLabel('Task', { exact: true }).inputValue()).toBe('')
+})
