@@ -1,4 +1,4 @@
-import { syntaxTree } from '@codemirror/language'
+import { ensureSyntaxTree } from '@codemirror/language'
 import { type ChangeSpec, EditorSelection, type EditorState, type SelectionRange, type Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import type { SyntaxNode } from '@lezer/common'
@@ -16,6 +16,8 @@ const taskPrefix = /^[-*+] \[[ xX]\]\s+/
 const bulletPrefix = /^[-*+]\s+/
 const numberPrefix = /^\d+\.\s+/
 const quotePrefix = '> '
+/** In milliseconds. Usually, the text around the caret is already parsed. */
+const maxParseTime = 1000
 /** Syntax of quotes, headings, lists and tasks at the start of a line. Inline formatting begins after it. */
 const blockPrefixes = /^(?:[ \t]*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/
 
@@ -198,7 +200,7 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
 /** The fenced code block that contains these whole lines. */
 function findFencedCode(state: EditorState, from: number, to: number): SyntaxNode | null {
   let block: SyntaxNode | null = null
-  syntaxTree(state).iterate({
+  ensureSyntaxTree(state, to, maxParseTime)?.iterate({
     from,
     to,
     enter({ name, node }) {

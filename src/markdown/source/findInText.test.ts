@@ -108,3 +108,20 @@ it('offers no replacement in read-only notes', () => {
   expect(replacement.closest('[hidden]')).not.toBeNull()
   view.destroy()
 })
+
+it('undoes a replacement from the panel, and then what is typed into its fields', () => {
+  const { view, find, replacement } = openPanel()
+  const press = (key: string, ctrlKey: boolean) =>
+    replacement.dispatchEvent(new KeyboardEvent('keydown', { key, code: 'KeyZ', ctrlKey, bubbles: true }))
+  find.value = 'word'
+  replacement.value = 'line'
+  press('Enter', true)
+  expect(view.state.doc.toString()).toBe('one line, two lines')
+  press('z', true)
+  expect(view.state.doc.toString()).toBe('one word, two words')
+  press('Enter', true)
+  replacement.dispatchEvent(new Event('input', { bubbles: true }))
+  press('z', true)
+  expect(view.state.doc.toString()).toBe('one line, two lines')
+  view.destroy()
+})

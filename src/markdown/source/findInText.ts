@@ -111,8 +111,7 @@ function createPanel(view: EditorView): Panel {
   function runReplaceCommand(command: Command): boolean {
     const query = createQuery(findField.value, replaceField.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
-    hasReplaced = query.valid && command(view)
-    return hasReplaced
+    return query.valid && command(view)
   }
 
   function replaceAllMatches(): boolean {
@@ -180,7 +179,8 @@ function createPanel(view: EditorView): Panel {
       scheduleCount()
     },
     destroy: () => clearTimeout(countTimer),
-    update({ state, startState, docChanged, selectionSet }) {
+    update({ state, startState, docChanged, selectionSet, transactions }) {
+      if (transactions.some((transaction) => transaction.isUserEvent('input.replace'))) hasReplaced = true
       if (docChanged || selectionSet || getSearchQuery(state) !== getSearchQuery(startState)) scheduleCount()
       const { search: queryText } = getSearchQuery(state)
       if (queryText !== findField.value) findField.value = queryText

@@ -14,7 +14,7 @@ const isReplaceable = StateField.define<boolean>({
     transaction.selection ? transaction.isUserEvent('select') || transaction.isUserEvent('input.insert') : before,
 })
 
-/** Call after a command that doesn't change the text, such as copying. */
+/** Makes typing continue after the selected text. Buttons call this, because not all commands change the text. */
 export function keepSelectedText(view: EditorView): void {
   view.dispatch({ selection: view.state.selection })
 }
