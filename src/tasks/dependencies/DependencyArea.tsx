@@ -7,6 +7,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { ErrorLine, WarningLine } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { Select } from '@/ui/Select'
 import {
   applySuggestion,
@@ -65,7 +66,7 @@ export function DependencyArea({ task, allTasks, dependencies, onApply, onCreate
           {edges.map((edge) => (
             <li key={edge.id} className="flex h-7 items-center gap-2">
               <span className="min-w-0 flex-1 truncate">{nameOf(idOf(edge))}</span>
-              <IconButton label={t('tasks.dependencies.delete')} onClick={() => void onDelete(edge.id)}>
+              <IconButton label={t('tasks.dependencies.delete')} onClick={onFirstClick(() => onDelete(edge.id))}>
                 <X />
               </IconButton>
             </li>

@@ -13,6 +13,7 @@ import { pickFiles } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { Spinner } from '@/ui/Spinner'
 import { useFileDrop } from '@/ui/useFileDrop'
 import { parseQuickCapture, splitRecognizedSegments } from '../capture/parser'
@@ -184,7 +185,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
               <Thumbnail picture={picture} />
               <IconButton
                 label={translate('common.delete')}
-                onClick={() => removePicture(picture)}
+                onClick={onFirstClick(() => removePicture(picture))}
                 className="-top-2 -right-2 absolute size-5 rounded-full bg-elevated shadow-floating"
               >
                 <X className="size-3" />

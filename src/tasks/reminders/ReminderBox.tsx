@@ -9,6 +9,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { NumberInput } from '@/ui/NumberInput'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { refusalText } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { useFreshLoad } from '../panels/useFreshLoad'
@@ -133,7 +134,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
                   <span className={clsx('flex-1', !isEnabled && 'text-tertiary line-through')}>{label}</span>
                   <IconButton
                     label={t('common.delete')}
-                    onClick={() => void changeReminders(others, () => api.deleteTaskReminder(reminder.id))}
+                    onClick={onFirstClick(() => changeReminders(others, () => api.deleteTaskReminder(reminder.id)))}
                   >
                     <X />
                   </IconButton>

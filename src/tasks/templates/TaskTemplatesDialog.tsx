@@ -10,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
@@ -128,7 +129,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
                 )}
               </button>
               {mayWrite && (
-                <IconButton label={t('common.delete')} danger onClick={() => void remove(template.id)}>
+                <IconButton label={t('common.delete')} danger onClick={onFirstClick(() => remove(template.id))}>
                   <Trash2 />
                 </IconButton>
               )}
