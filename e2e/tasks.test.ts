@@ -448,7 +448,7 @@ it('moves a dragged task to where it is dropped, and deletes one task by a doubl
   for (const title of [...names].reverse()) await world.request('/tasks', { method: 'POST', body: { title } })
   const page = await openTasks()
   const order = async () => (await allTasks()).map(({ title }) => title).filter((title) => names.includes(title))
-  const [eggs, table, bell] = names.map((name) => row(page, name))
+  const [eggs, table, bell] = [row(page, 'Boil the eggs'), row(page, 'Set the table'), row(page, 'Ring the bell')]
   await eggs.dragTo(table)
   await expect.poll(order, patient).toEqual(['Set the table', 'Boil the eggs', 'Ring the bell'])
   await table.dragTo(bell, { targetPosition: { x: 200, y: 30 } })
@@ -509,4 +509,20 @@ it('offers no password as the text of a new task, not even one that was shown', 
   await settings.waitFor({ state: 'detached' })
   await page.keyboard.press('Control+Shift+A')
   expect(await page.getByRole('dialog').getByLabel('Task', { exact: true }).inputValue()).toBe('')
+})
+
+it('sends no excerpt of text that was selected earlier, once its title is typed over', async () => {
+  const page = await openTasks()
+  await page.getByLabel('Add a new task').click()
+  await page.keyboard.type('Ask Ann')
+  for (const key of ['Control+A', 'End', 'Control+Shift+A']) await page.keyboard.press(key)
+  const capture = page.getByRole('dialog')
+  await capture.getByText('Selected text included').waitFor()
+  await page.keyboard.type('Buy bread')
+  expect(await capture.getByText('Selected text included').count()).toBe(0)
+  await page.keyboard.press('Enter')
+  const inbox = () => world.request<{ items: object[] }>('/user-preferences/task-inbox')
+  await expect
+    .poll(async () => (await inbox()).items, patient)
+    .toContainEqual(expect.objectContaining({ title: 'Buy bread', captureExcerpt: null }))
 })
