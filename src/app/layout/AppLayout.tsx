@@ -24,6 +24,7 @@ import { useAppEventHandlers } from './useAppEventHandlers'
 import { useDesktopMenuBridge } from './useDesktopMenuBridge'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useFullscreenEditorInLandscape } from './useFullscreenEditorInLandscape'
+import { usePreventPageSaving } from './usePreventPageSaving'
 import { usePreventStrayDrops } from './usePreventStrayDrops'
 import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useWindowTitle } from './useWindowTitle'
@@ -51,6 +52,7 @@ export function AppLayout() {
   useAppEventHandlers()
   useSaveBeforeLeaving()
   usePreventStrayDrops()
+  usePreventPageSaving()
   useFullscreenEditorInLandscape()
   useDesktopMenuBridge(isPhone)
   useWindowTitle()

@@ -204,7 +204,8 @@ async function loadNewerVersion(session: NoteSession): Promise<void> {
   session.hasDeferredVersion = false
   try {
     let remote = await api.getNote(session.noteId)
-    while (isOtherFormat(session.note, remote) && isImeComposing(session.noteId)) {
+    // Applying it flushes the editor, which would save the letters of an unfinished word.
+    while (isImeComposing(session.noteId)) {
       await waitForImeComposition(session.noteId)
       remote = await api.getNote(session.noteId)
     }
