@@ -1,5 +1,6 @@
 import { ShieldCheck, Smartphone } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api, withSudo } from '@/api'
 import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
@@ -52,7 +53,8 @@ export function TwoFactorSection() {
   }
 
   const closePanel = () => {
-    setPanel(idle)
+    // An open dialog would keep the focus.
+    flushSync(() => setPanel(idle))
     toggleButton.current?.focus()
   }
 
