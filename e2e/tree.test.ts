@@ -48,7 +48,7 @@ it('opens a second document with Ctrl+click, and shows the whole menu in a low w
   expect(y + height).toBeLessThan(320)
 })
 
-it('shows and restores a note in the trash, and moves the focus to the next one', async () => {
+it('shows and restores notes in the trash, and moves the focus to the next one, or to the empty list', async () => {
   const other = await world.request<Note>('/notes', { method: 'POST', body: { title: 'Thrown after it' } })
   const { page, note } = await openNewNote(world, 'Thrown away', 'markdown')
   for (const { id } of [other, note]) await world.request(`/notes/${id}`, { method: 'PUT', body: { isTrashed: 1 } })
@@ -57,7 +57,11 @@ it('shows and restores a note in the trash, and moves the focus to the next one'
   await page.getByText("This note is in the trash and can't be edited.").waitFor()
   await page.getByRole('button', { name: 'Restore' }).click()
   await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).isTrashed, { timeout: 15_000 }).toBe(0)
-  await page.locator('[role=option]:focus', { hasText: 'Thrown after it' }).waitFor()
+  const next = page.locator('[role=option]:focus', { hasText: 'Thrown after it' })
+  await next.waitFor()
+  await next.click()
+  await page.getByRole('button', { name: 'Restore' }).click()
+  await page.locator('#note-list:focus', { hasText: 'Trash is empty' }).waitFor()
 })
 
 it('creates a child document once after a lost response and a changed name', async () => {

@@ -9,7 +9,7 @@ let lastTextField: HTMLElement | null = null
 /** Elements in popovers, with the button that opened their popover, which may be closed when the focus is restored. */
 const openers = new WeakMap<Element, Element>()
 const rowSelector = '.ui-host, li, tr, article, [role="option"], [role="treeitem"], [role="row"], [role="group"]'
-/** Elements that may be deleted, followed by the rows around them: next rows first, then previous ones. */
+/** Elements that may be deleted, with what may get the focus then: next rows, previous ones, and the list itself. */
 const neighbors = new WeakMap<Element, readonly Element[]>()
 
 /** Call once at start, so that the focus can return to that field after a click on a button or row. */
@@ -70,7 +70,8 @@ export function rememberFocusNeighbors(element: Element): void {
     const index = rows.indexOf(row)
     otherRows.push(...rows.slice(index + 1), ...rows.slice(0, index).reverse())
   }
-  neighbors.set(element, otherRows)
+  const list = element.closest(rowSelector)?.parentElement?.closest('[tabindex]')
+  neighbors.set(element, list ? [...otherRows, list] : otherRows)
 }
 
 function findReplacement(deletedElement: Element): Element | undefined {

@@ -1,8 +1,9 @@
 import clsx from 'clsx'
-import { type CSSProperties, useRef, useState } from 'react'
+import { type CSSProperties, type RefObject, useEffect, useRef, useState } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { type EditorSplitState, useAppValue } from '@/shell/store'
 import { lazyComponent } from '@/ui/lazyComponent'
+import { returnFocusSoon } from '@/ui/returnFocus'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { NoteEditorHost } from '../NoteEditorHost'
 import { readSplitRatio, writeSplitRatio } from './splitRatio'
@@ -17,6 +18,7 @@ export function EditorSplitView() {
   const isPhone = useIsPhone()
   const direction = isPhone ? 'down' : (split?.direction ?? 'right')
   const container = useRef<HTMLDivElement>(null)
+  const noteStart = useFocusAfterSwitch()
   const { ratio, setRatio } = useRatio(direction)
   const isDown = direction === 'down'
   return (
@@ -28,6 +30,7 @@ export function EditorSplitView() {
         className={clsx('flex min-h-0 min-w-0 flex-1', isDown && 'flex-col')}
       >
         <div className={clsx('flex min-h-0 min-w-0 basis-0 flex-col', split ? 'grow-(--split-ratio)' : 'grow')}>
+          <span ref={noteStart} tabIndex={-1} className="absolute outline-none" />
           <NoteEditorHost />
         </div>
         {split && (
@@ -43,6 +46,25 @@ export function EditorSplitView() {
       </div>
     </div>
   )
+}
+
+/** Where the focus goes when the focused element leaves with its note, for example a link to another note. */
+function useFocusAfterSwitch(): RefObject<HTMLSpanElement | null> {
+  const noteStart = useRef<HTMLSpanElement>(null)
+  const hadFocus = useRef(false)
+  const noteId = useAppValue(({ activeNote }) => activeNote?.id)
+  const isSwitching = useAppValue(({ activeNote, noteLoadingState: { pendingNoteId } }) => {
+    return pendingNoteId !== null && pendingNoteId !== activeNote?.id
+  })
+  // Read during rendering, since the previous note then becomes inert.
+  if (isSwitching) hadFocus.current ||= !!noteStart.current?.parentElement?.contains(document.activeElement)
+  useEffect(() => {
+    const isLost = hadFocus.current && noteId
+    hadFocus.current = false
+    return isLost ? returnFocusSoon(noteStart.current) : undefined
+  }, [noteId])
+
+  return noteStart
 }
 
 function useRatio(direction: EditorSplitState['direction']) {
