@@ -1,10 +1,11 @@
 import clsx from 'clsx'
-import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { getShortcutKey } from '@/lib/shortcutKey'
 import { isTouchDevice } from '@/platform/isTouchDevice'
-import { fitHeight, joinLines, useFitHeight } from './growingField'
+import { ErrorLine } from './Field'
+import { fitHeight, joinLines, maxTitleLength, useFitHeight } from './growingField'
 import './texts'
 
 /** Access to the field for its owner. */
@@ -55,6 +56,14 @@ export function TitleField({
     }, typingDelay)
   }
 
+  // The browser cuts what is pasted at `maxLength`.
+  const [isPasteCut, setPasteCut] = useState(false)
+  const checkPaste = ({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) => {
+    const { value, selectionStart, selectionEnd } = currentTarget
+    const room = maxTitleLength - value.length + selectionEnd - selectionStart
+    setPasteCut(editable && clipboardData.getData('text/plain').length > room)
+  }
+
   const defaultNames = [
     t('common.untitledNote'),
     t('notes.newMarkdownTitle'),
@@ -70,48 +79,53 @@ export function TitleField({
     else onEnter()
   }
   return (
-    <h1>
-      <textarea
-        ref={field.input}
-        rows={1}
-        defaultValue={title}
-        placeholder={t('tiptap.titlePlaceholder')}
-        aria-label={t('tiptap.titlePlaceholder')}
-        readOnly={!editable}
-        spellCheck={false}
-        maxLength={1000}
-        autoComplete="off"
-        onFocus={() => {
-          isFirstTap.current = isTouchDevice()
-        }}
-        onClick={({ currentTarget }) => {
-          // The first tap on a touch screen selects the default name of a new note. Elsewhere it is selected already.
-          if (isFirstTap.current && defaultNames.includes(currentTarget.value)) currentTarget.select()
-          isFirstTap.current = false
-        }}
-        onKeyDown={handleKey}
-        onInput={({ currentTarget }) => {
-          joinLines(currentTarget)
-          fitHeight(currentTarget)
-          notifySoon()
-        }}
-        onCompositionStart={() => {
-          field.isComposing.current = true
-        }}
-        onCompositionEnd={() => {
-          field.isComposing.current = false
-        }}
-        onBlur={({ currentTarget }) => {
-          if (!currentTarget.value.trim()) currentTarget.value = ''
-          clearTimeout(typingTimer.current)
-          typingTimer.current = undefined
-          onLeave()
-        }}
-        className={clsx(
-          'field-sizing-content block w-full resize-none overflow-hidden bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',
-          small ? 'text-xl' : 'text-3xl max-md:text-2xl',
-        )}
-      />
-    </h1>
+    <>
+      <h1>
+        <textarea
+          ref={field.input}
+          rows={1}
+          defaultValue={title}
+          placeholder={t('tiptap.titlePlaceholder')}
+          aria-label={t('tiptap.titlePlaceholder')}
+          readOnly={!editable}
+          spellCheck={false}
+          maxLength={maxTitleLength}
+          autoComplete="off"
+          onFocus={() => {
+            isFirstTap.current = isTouchDevice()
+          }}
+          onClick={({ currentTarget }) => {
+            // The first tap on a touch screen selects the default name of a new note. Elsewhere it is selected already.
+            if (isFirstTap.current && defaultNames.includes(currentTarget.value)) currentTarget.select()
+            isFirstTap.current = false
+          }}
+          onKeyDown={handleKey}
+          onPaste={checkPaste}
+          onInput={({ currentTarget }) => {
+            joinLines(currentTarget)
+            fitHeight(currentTarget)
+            notifySoon()
+          }}
+          onCompositionStart={() => {
+            field.isComposing.current = true
+          }}
+          onCompositionEnd={() => {
+            field.isComposing.current = false
+          }}
+          onBlur={({ currentTarget }) => {
+            if (!currentTarget.value.trim()) currentTarget.value = ''
+            clearTimeout(typingTimer.current)
+            typingTimer.current = undefined
+            setPasteCut(false)
+            onLeave()
+          }}
+          className={clsx(
+            'field-sizing-content block w-full resize-none overflow-hidden bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',
+            small ? 'text-xl' : 'text-3xl max-md:text-2xl',
+          )}
+        />
+      </h1>
+      <ErrorLine text={isPasteCut && t('titleField.cut', { count: maxTitleLength })} className="my-1.5" />
+    </>
   )
 }

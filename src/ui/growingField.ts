@@ -1,5 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect } from 'react'
 
+export const maxTitleLength = 1000
+
 /** Replaces line breaks by spaces, for titles that wrap but have only one line. */
 export function joinLines(area: HTMLTextAreaElement): void {
   if (!area.value.includes('\n')) return

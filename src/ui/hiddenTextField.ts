@@ -1,3 +1,5 @@
+import { maxTitleLength } from './growingField'
+
 /*
  * An invisible field that has the focus while an editor is loading, so that input methods work too. Clipboard content
  * pasted there is held as one private character of the text, until the editor can paste it with its formats and files.
@@ -52,7 +54,7 @@ export const expandPastes = (text: string): string =>
     return paste ? paste.getData('text/plain') : character
   })
 
-/** Splits text for a title and the text below it. Pastes of several lines or of files belong to the text. */
+/** Splits text for a title and the text below it. Pastes that don't fit into a title belong to the text. */
 export function splitFirstLine(text: string): { line: string; rest: string | null } {
   const isEnd = (character: string) => character === '\n' || isBlock(heldPastes.get(character))
   const end = text.split('').findIndex(isEnd)
@@ -60,7 +62,10 @@ export function splitFirstLine(text: string): { line: string; rest: string | nul
   return { line: expandPastes(text.slice(0, end)), rest: text.slice(text[end] === '\n' ? end + 1 : end) }
 }
 
-const isBlock = (paste: DataTransfer | undefined) => paste && !/^.+$/.test(paste.getData('text/plain').trim())
+function isBlock(paste: DataTransfer | undefined): boolean {
+  const text = paste?.getData('text/plain').trim()
+  return text !== undefined && (!text || text.includes('\n') || text.length > maxTitleLength)
+}
 
 /** Passes typed text to `type`, and each paste to the editor's element, in their order. */
 export function replayInput(text: string, editor: Element | null, type: (typed: string) => void): void {
