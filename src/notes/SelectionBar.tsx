@@ -18,7 +18,7 @@ export function SelectionBar({ count, tools, onMove, onTrash, onClear }: Selecti
     <div
       role="toolbar"
       aria-label={t('noteList.selectedCount', { count })}
-      className="relative -top-0.5 mx-2 flex h-full items-center gap-0.5 rounded-button bg-accent-muted pr-1 pl-2"
+      className="relative -top-0.5 mx-2 flex h-full items-center gap-0.5 rounded-button bg-accent-muted pr-1 pl-2 pointer-coarse:[&_button]:h-full!"
     >
       <span className="min-w-0 flex-1 truncate font-medium text-accent-strong text-sm">
         {t('noteList.selectedCount', { count })}
