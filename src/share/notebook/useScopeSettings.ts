@@ -16,6 +16,7 @@ import { showTheirsOnConflict } from '../mergeableForm'
 import { useMergeableForm } from '../useMergeableForm'
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
+import '../links/texts'
 import './texts'
 
 interface InviteForm {
