@@ -143,7 +143,7 @@ it.each([
   [
     'a footnote of a word processor',
     '<p>leaves at 9:40<a class="sdfootnoteanc" name="sdfootnote1anc" href="#sdfootnote1sym"><sup>1</sup></a></p><div id="sdfootnote1"><p class="sdfootnote"><a class="sdfootnotesym" name="sdfootnote1sym" href="#sdfootnote1anc">1</a>50 km</p></div>',
-    'leaves at 9:40[^1]\n\n[^1]: 50 km',
+    'leaves at 9:40[^1]\n\n[^1]: 50 km\n\n',
   ],
 ])('words of a page that are marked by %s', async (_, html, expected) => {
   const places = createInsertAnchors()

@@ -50,7 +50,9 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   else if (!isLineStart) text = `${blankLine}\n${indent}${text}`
   else if (isBelowText) text = `\n${text}`
   if (isTextParagraph(last)) return text + trailingSpace
-  if (!isLineEnd || last.type === 'paragraph') return `${text}${blankLine}\n${indent}`
+  // What is typed next would belong to the footnote.
+  const needsBlankLine = !isLineEnd || last.type === 'paragraph' || last.type === 'footnoteDefinition'
+  if (needsBlankLine) return `${text}${blankLine}\n${indent}`
   return isAboveText && !containers ? `${text}\n` : text
 }
 
