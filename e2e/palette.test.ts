@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { createWorld, editor, type World } from './world'
+import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
 const patient = { timeout: 15_000 }
@@ -47,6 +47,26 @@ it('opens a note, keeps the text typed before, and also works offline', async ()
   await page.getByRole('option', { name: /Enter full screen/ }).click()
   await expect.poll(() => page.locator('.nav-rail').count()).toBe(0)
   await world.startServer()
+})
+
+it.each([
+  ['tiptap-json', 'zebra', 'yak'],
+  ['markdown', 'goose', 'heron'],
+])('lets the user write on behind each found word of an open %s note', async (format, first, second) => {
+  const { page } = await openNewNote(world, `Farm ${format}`, format)
+  await page.keyboard.type(`One ${first}, one ${second}.`)
+  await page.getByText('Synced').first().waitFor(patient)
+  for (const word of [first, second, second]) {
+    await page.locator('[data-unified-sidebar] header').click()
+    await page.keyboard.press('Control+k')
+    await page.getByRole('combobox', { name: /Search notes/ }).waitFor()
+    await page.keyboard.type(word)
+    await page.locator('[role=dialog] mark', { hasText: word }).first().waitFor(patient)
+    await page.keyboard.press('Enter')
+    await editor(page).and(page.locator(':focus')).waitFor(patient)
+    await page.keyboard.type('s')
+  }
+  await expect.poll(() => editor(page).innerText(), patient).toBe(`One ${first}s, one ${second}ss.`)
 })
 
 it('applies a changed shortcut to tooltips and editor at once, and after a reload', async () => {

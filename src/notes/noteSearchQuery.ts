@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { createObservableValue, useObservableValue } from '@/lib/observableValue'
 
 /** The search query that a note was opened from, so that its editor can highlight the matches. */
@@ -9,11 +9,14 @@ export function setNoteSearchQuery(noteId: string, query: string): void {
   openedFromSearch.set({ noteId, query })
 }
 
+/** '' for a moment after each search, so that an open editor shows the matches even if the query is the same again. */
 export function useNoteSearchQuery(noteId: string): string {
   const opened = useObservableValue(openedFromSearch)
+  const [shown, setShown] = useState(opened)
+  useEffect(() => setShown(opened), [opened])
   useEffect(() => {
     if (openedFromSearch.get() && openedFromSearch.get()?.noteId !== noteId) openedFromSearch.set(null)
   }, [noteId])
 
-  return opened?.noteId === noteId ? opened.query : ''
+  return opened === shown && opened?.noteId === noteId ? opened.query : ''
 }
