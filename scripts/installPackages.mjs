@@ -97,7 +97,8 @@ function buildDatabase(root) {
   const { status, stderr } = npm(root, ['rebuild', '--ignore-scripts=false', '--loglevel=http'], 'pipe')
   if (status === 0) return true
   const [, address] = /request GET (\S+)/.exec(stderr) ?? []
-  const hasNoCompiler = /gyp ERR! (?:find (?:Python|VS)|stack Error: not found: make)/.test(stderr)
+  const hasNoCompiler =
+    /gyp ERR! (?:find (?:Python|VS)|stack Error: not found: make)|make: \S*(?:cc|\+\+): No such file/.test(stderr)
   console.error(
     address && hasNoCompiler
       ? `A part of the database could not be fetched from ${address}, and this machine lacks what building it takes: Python, make and a C++ compiler.`

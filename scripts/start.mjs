@@ -47,9 +47,12 @@ function buildClient() {
     { cwd: root, stdio: 'inherit' },
   )
   if (result.status !== 0) stop('The application could not be built; the lines above say why.')
-  // Open pages continue to use the files of their own build until they are reloaded.
-  move(join(root, 'dist/assets'), join(fresh, 'before/assets'))
+  const earlier = join(root, '.cache/earlier')
+  move(join(root, 'dist'), earlier)
   move(fresh, join(root, 'dist'))
+  // Open pages continue to use the files of their own build until they are reloaded.
+  move(join(earlier, 'assets'), join(root, 'dist/before/assets'))
+  rmSync(earlier, { recursive: true, force: true })
   return true
 }
 
