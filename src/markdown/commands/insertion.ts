@@ -1,6 +1,7 @@
 import type { Text } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { t } from '@/i18n'
+import { newLinkEvent } from '../source/linkInput'
 import { focusAfterClick, type MarkdownCommand } from './formatting'
 import { findTableEnd } from './tables'
 import '@/editor/texts'
@@ -12,13 +13,15 @@ interface Insertion {
   text: string
   /** The part of `text` to select. By default, the caret moves behind the text. */
   select?: { from: number; to: number }
+  userEvent?: string
 }
 
-function insert(view: EditorView, { to, from = to, text, select }: Insertion): boolean {
+function insert(view: EditorView, insertion: Insertion): boolean {
+  const { to, from = to, text, select, userEvent = 'input.insert' } = insertion
   view.dispatch({
     changes: { from, to, insert: text },
     selection: { anchor: from + (select?.from ?? text.length), head: from + (select?.to ?? text.length) },
-    userEvent: 'input.insert',
+    userEvent,
     scrollIntoView: true,
   })
   focusAfterClick(view)
@@ -46,6 +49,7 @@ export const insertLinkTemplate: MarkdownCommand = (view) => {
     to,
     text: start + (text ? ')' : '>'),
     select: { from: start.length, to: start.length },
+    userEvent: newLinkEvent,
   })
 }
 

@@ -15,6 +15,7 @@ import { t } from '@/i18n'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { wait } from '@/lib/wait'
 import { toast } from '@/shell/feedback'
+import { isInNewAddress } from '../source/linkInput'
 import type { InsertAnchor, InsertAnchors } from './insertAnchors'
 import '@/editor/texts'
 
@@ -28,7 +29,7 @@ interface PasteContext {
   upload?: Upload
 }
 
-/** Converts pasted or dropped rich text. The editor handles unformatted text and text pasted into code. */
+/** Converts pasted or dropped rich text. The editor handles unformatted text and text pasted into code or addresses. */
 export function copiedHtmlHandlers(anchors: InsertAnchors, upload?: Upload): Extension {
   /** The HTML of the plain text that the editor will insert next, if that lacks superscripts or formulas. */
   let pendingHtml = ''
@@ -73,8 +74,8 @@ function handleFormattedHtml(
   anchor: InsertAnchor,
 ): boolean {
   const html = data?.getData('text/html') ?? ''
-  if (!data || view.state.readOnly || !isFormattedHtml(html, data.getData('text/plain')) || isInCode(view, anchor.from))
-    return false
+  if (!data || view.state.readOnly || isInNewAddress(view.state)) return false
+  if (!isFormattedHtml(html, data.getData('text/plain')) || isInCode(view, anchor.from)) return false
   void insertConvertedHtml(view, context, anchor, html, normalizeLineEndings(data.getData('text/plain')))
   return true
 }

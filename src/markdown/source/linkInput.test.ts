@@ -20,6 +20,9 @@ const paste = (text: string) => (view: EditorView) => {
   view.contentDOM.dispatchEvent(Object.assign(event, { clipboardData }))
 }
 
+const moveCaret = (distance: number) => (view: EditorView) =>
+  view.dispatch({ selection: { anchor: view.state.selection.main.head + distance } })
+
 const enter = (view: EditorView) => runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Enter' }), 'editor')
 
 it.each([
@@ -35,8 +38,22 @@ it.each([
   [
     'a pasted address',
     'this',
-    [insertLinkTemplate, paste('https://a.org'), enter, write('!')],
-    '[this](https://a.org)!',
+    [insertLinkTemplate, paste(' https://a.org/计划\n'), write(' too')],
+    '[this](https://a.org/计划) too',
+  ],
+  ['a pasted address without a scheme', '', [insertLinkTemplate, paste('a.org'), write(' too')], '<https://a.org> too'],
+  ['a space behind an address', 'this', [insertLinkTemplate, write('a.org, too')], '[this](https://a.org), too'],
+  [
+    'Chinese behind an address',
+    'this',
+    [insertLinkTemplate, write('http://a.org，再见')],
+    '[this](http://a.org)，再见',
+  ],
+  [
+    'a title added later',
+    'this',
+    [insertLinkTemplate, paste('https://a.org'), moveCaret(-1), write(' "A"')],
+    '[this](https://a.org "A")',
   ],
   ['no text', '', [insertLinkTemplate, write('mailto:a@b.org'), enter, write('!')], '<mailto:a@b.org>!'],
   [
