@@ -63,7 +63,6 @@ export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBu
   const copy = async () => {
     if (await copyTextToClipboard(text)) toast.success(t('tiptap.copySelectionText'))
     else toast.info(t('tiptap.copySelectionFail'))
-    keepSelectedText(view)
     focusAfterClick(view)
   }
 
@@ -75,6 +74,7 @@ export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBu
     <div
       role="toolbar"
       onMouseDown={(event) => event.preventDefault()}
+      onClickCapture={() => keepSelectedText(view)}
       style={position}
       className="ui-panel fixed z-popover flex items-center gap-px p-1"
     >

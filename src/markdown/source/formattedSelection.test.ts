@@ -1,5 +1,5 @@
 import { EditorSelection } from '@codemirror/state'
-import type { EditorView } from '@codemirror/view'
+import { type EditorView, runScopeHandlers } from '@codemirror/view'
 import { expect, it, onTestFinished } from 'vitest'
 import { startI18n } from '@/i18n'
 import { toggleBold, toggleItalic } from '../commands/formatting'
@@ -11,8 +11,8 @@ startI18n()
 // jsdom has no layout.
 Range.prototype.getClientRects = () => [] as unknown as DOMRectList
 
-function open(): EditorView {
-  const source = createLocalTextSource('one two three')
+function open(text = 'one two three'): EditorView {
+  const source = createLocalTextSource(text)
   const base = { parent: document.body, editable: true, isDark: false, placeholder: '', extensions: [] }
   const view = createMarkdownView({ ...base, source })
   onTestFinished(() => view.destroy())
@@ -48,10 +48,23 @@ it('formats stay combinable, and text that was selected again is replaced', () =
   select(view, 4, 7)
   toggleBold(view)
   toggleItalic(view)
-  view.contentDOM.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
   type(view, 'x')
-  expect(view.state.doc.toString()).toBe('one ***two\nx*** three')
-  select(view, 7, 12)
+  expect(view.state.doc.toString()).toBe('one ***twox*** three')
+  select(view, 7, 11)
   type(view, 'y')
   expect(view.state.doc.toString()).toBe('one ***y*** three')
+})
+
+it.each([
+  ['at the end of formats', '- ***two|*** three', '- ***two***\n- | three'],
+  ['at the end of an underline', '**<u>two|</u>**', '**<u>two</u>**\n|'],
+  ['within a format', '~~tw|o~~', '~~tw\n|o~~'],
+  ['before a format', 'one |**two**', 'one \n|**two**'],
+  ['before the end of a code block', '```\na\n|```', '```\na\n\n|```'],
+])('Enter %s breaks no format', (_, before, after) => {
+  const view = open(before.replace('|', ''))
+  select(view, before.indexOf('|'))
+  runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Enter' }), 'editor')
+  const { doc, selection } = view.state
+  expect(`${doc.sliceString(0, selection.main.head)}|${doc.sliceString(selection.main.head)}`).toBe(after)
 })

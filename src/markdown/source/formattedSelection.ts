@@ -1,5 +1,6 @@
-import { type Extension, Prec, StateField } from '@codemirror/state'
-import { EditorView } from '@codemirror/view'
+import { syntaxTree } from '@codemirror/language'
+import { type EditorState, type Extension, Prec, StateField } from '@codemirror/state'
+import { type Command, EditorView, keymap } from '@codemirror/view'
 import { isComposing } from '@/lib/isComposing'
 
 /*
@@ -19,6 +20,23 @@ export function keepSelectedText(view: EditorView): void {
   view.dispatch({ selection: view.state.selection })
 }
 
+const inlineFormats = new Set(['Emphasis', 'StrongEmphasis', 'Strikethrough', 'InlineCode'])
+
+/** Moves the caret behind the closing delimiters that follow it, because a line break would end the format there. */
+const leaveFormats: Command = ({ state, dispatch }) => {
+  const { head, empty } = state.selection.main
+  const end = findFormatEnd(state, head)
+  if (empty && end > head && state.selection.ranges.length === 1) dispatch(state.update({ selection: { anchor: end } }))
+  return false // the line break follows
+}
+
+function findFormatEnd(state: EditorState, position: number): number {
+  const { name, from, to, parent } = syntaxTree(state).resolve(position, 1)
+  const isFormatEnd = parent !== null && inlineFormats.has(parent.name) && to === parent.to
+  const isUnderlineEnd = name === 'HTMLTag' && state.sliceDoc(from, to) === '</u>'
+  return from === position && (isFormatEnd || isUnderlineEnd) ? findFormatEnd(state, to) : position
+}
+
 /** Handles the key instead of the input, because input methods write into the page themselves. */
 export const typeAfterFormattedText: Extension = [
   isReplaceable,
@@ -34,6 +52,7 @@ export const typeAfterFormattedText: Extension = [
       },
     }),
   ),
+  Prec.high(keymap.of([{ key: 'Enter', run: leaveFormats, shift: leaveFormats }])),
 ]
 
 function isWritingKey(event: KeyboardEvent): boolean {
