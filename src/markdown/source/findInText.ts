@@ -76,7 +76,7 @@ export const findInText: Extension = [
 export function goToSearchMatch(view: EditorView, text: string): void {
   const query = createQuery(text.trim())
   if (!query.valid) return
-  selectFirstMatch(view, query)
+  selectFirstMatch(view, query, 0)
   const { to } = view.state.selection.main
   const line = view.state.doc.lineAt(to)
   view.dispatch({ selection: { anchor: line.from + findWordEnd(line.text, to - line.from) } })
@@ -203,9 +203,8 @@ function countMatches(state: EditorState, max = Number.POSITIVE_INFINITY): { sel
   return result
 }
 
-/** Shows the first match from the current position, so that it stays the same while the query is typed. */
-function selectFirstMatch(view: EditorView, query: SearchQuery): void {
-  const { from } = view.state.selection.main
+/** Starts at the current position by default, so that the match stays the same while the query is typed. */
+function selectFirstMatch(view: EditorView, query: SearchQuery, from = view.state.selection.main.from): void {
   const nextMatch = query.getCursor(view.state, from).next()
   const { value, done } = nextMatch.done ? query.getCursor(view.state).next() : nextMatch
   if (done) return
