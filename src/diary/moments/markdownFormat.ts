@@ -16,7 +16,7 @@ const linePrefixes: Record<Exclude<DiaryFormat, keyof typeof delimiters>, (line:
   quote: () => '> ',
 }
 
-/** Without selected text, inserts and selects `sample`. After lists and quotes, the caret is at the end of the line. */
+/** Without text to format, inserts and selects `sample`. Otherwise, the caret moves behind the formatted text. */
 export function applyDiaryMarkdownFormat(
   text: string,
   start: number,
@@ -26,14 +26,15 @@ export function applyDiaryMarkdownFormat(
 ): FormattedText {
   if (format === 'bold' || format === 'inlineCode') {
     const delimiter = delimiters[format]
-    const content = text.slice(start, end) || sample.inline
-    const selectionStart = start + delimiter.length
+    const selected = text.slice(start, end)
+    const insert = delimiter + (selected || sample.inline) + delimiter
+    const caret = start + insert.length
     return {
       from: start,
       to: end,
-      insert: delimiter + content + delimiter,
-      selectionStart,
-      selectionEnd: selectionStart + content.length,
+      insert,
+      selectionStart: selected ? caret : start + delimiter.length,
+      selectionEnd: selected ? caret : caret - delimiter.length,
     }
   }
   const from = text.slice(0, start).lastIndexOf('\n') + 1
