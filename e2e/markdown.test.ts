@@ -4,7 +4,7 @@ import { basename, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import { createWorld, type World } from './world'
+import { createWorld, openNewNote, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -97,6 +97,33 @@ it('a word written on Android stays whole while another device changes the text 
   await expect
     .poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 })
     .toBe('above today\n\nIt is wonderful!')
+})
+
+it('lets the user write on behind a new link, a format and a cancelled annotation', async () => {
+  const { page, note } = await openNewNote(world, 'River', 'markdown')
+  const { keyboard } = page
+  const devTools = await page.context().newCDPSession(page)
+  await keyboard.type('river')
+  await keyboard.press('Control+Shift+ArrowLeft')
+  await keyboard.press('Control+k')
+  await keyboard.type('example.org/x')
+  await devTools.send('Input.imeSetComposition', { text: 'he hai', selectionStart: 6, selectionEnd: 6 })
+  await devTools.send('Input.insertText', { text: '和海' })
+  await page.getByText('[river](https://example.org/x)和海').waitFor()
+  await keyboard.type(' sea')
+  await keyboard.press('Control+Shift+ArrowLeft')
+  await page.getByRole('button', { name: 'Add annotation' }).click()
+  await page.getByPlaceholder('Enter an annotation').and(page.locator(':focus')).waitFor()
+  await keyboard.press('Escape')
+  await page.locator('.cm-content:focus').waitFor()
+  await keyboard.type('s')
+  await keyboard.press('Control+Shift+ArrowLeft')
+  await keyboard.press('Control+b')
+  await keyboard.press('Enter')
+  await keyboard.type('end')
+  await expect
+    .poll(async () => (await world.request<Note>(`/notes/${note.id}`)).content, { timeout: 15_000 })
+    .toBe('[river](https://example.org/x)和海 **seas**\nend')
 })
 
 it('a rich-text note too large for the editor can be read, stays as it is, and becomes Markdown', async () => {
