@@ -1,3 +1,4 @@
+import { deleteCharForward } from '@codemirror/commands'
 import { type EditorView, runScopeHandlers } from '@codemirror/view'
 import { expect, it, onTestFinished } from 'vitest'
 import { insertLinkTemplate } from '../commands/insertion'
@@ -54,6 +55,12 @@ it.each([
     'this',
     [insertLinkTemplate, paste('https://a.org'), moveCaret(-1), write(' "A"')],
     '[this](https://a.org "A")',
+  ],
+  [
+    'a link without its end',
+    'this',
+    [insertLinkTemplate, deleteCharForward, write('a.org too')],
+    '[this](https://a.org too',
   ],
   ['no text', '', [insertLinkTemplate, write('mailto:a@b.org'), enter, write('!')], '<mailto:a@b.org>!'],
   [

@@ -47,17 +47,18 @@ interface Address {
   to: number
 }
 
-/** The address of a link that a command has just inserted, until the caret leaves it. */
+/** The address of a link that a command has just inserted, until the caret leaves it or the link is broken. */
 const newAddress = StateField.define<Address | null>({ create: () => null, update: mapNewAddress })
 
 function mapNewAddress(address: Address | null, transaction: Transaction): Address | null {
-  const { changes, newSelection } = transaction
+  const { changes, newDoc, newSelection } = transaction
   const { head } = newSelection.main
   if (transaction.isUserEvent(newLinkEvent)) return { from: head - 'https://'.length, to: head }
   if (!address) return null
   const from = changes.mapPos(address.from, -1)
   const to = changes.mapPos(address.to, 1)
-  return from <= head && head <= to ? { from, to } : null
+  const isClosed = /[)>]/.test(newDoc.sliceString(to, to + 1))
+  return isClosed && from <= head && head <= to ? { from, to } : null
 }
 
 export const isInNewAddress = (state: EditorState) => !!state.field(newAddress, false)
