@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/admin'
+import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { clientVersionColumns, encryptedDataDeletions, restoreStatements } from '../data/afterRestore'
@@ -132,12 +133,20 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const { inspection, databasePath } = checked
       const storedFiles = listReferencedFiles(databasePath)
       const archiveEntries = checked.archive?.entries
-      const missing: string[] = []
+      const absent: typeof storedFiles = []
       const packedFiles = { attachments: 0, fonts: 0 }
-      for (const { id, name, isFont } of storedFiles) {
-        if (archiveEntries?.has(`files/${files.relativePath(id)}`)) packedFiles[isFont ? 'fonts' : 'attachments'] += 1
-        else if (!existsSync(files.diskPath(id)) && (await files.sizeOf(id)) === 0) missing.push(name)
+      for (const file of storedFiles) {
+        const isPacked = archiveEntries?.has(`files/${files.relativePath(file.id)}`)
+        if (isPacked) packedFiles[file.isFont ? 'fonts' : 'attachments'] += 1
+        else if (!existsSync(files.diskPath(file.id)) && (await files.sizeOf(file.id)) === 0) absent.push(file)
       }
+      // This server's bucket may have them, too.
+      const found = new Set<string>()
+      const findInBucket = async ({ id }: { id: string }) => {
+        if (await files.findSize(id).catch(() => 0)) found.add(id)
+      }
+      await forEachConcurrent(absent, findInBucket, 16)
+      const missing = absent.filter(({ id }) => !found.has(id)).map(({ name }) => name)
       const countRows = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
       const currentTables = new Set(
         db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[],
