@@ -3,6 +3,7 @@ import { installFieldPasteHandler } from '@/editor/paste/fieldPaste'
 import { readLocalStorage, writeLocalStorage } from '@/lib/localStorage'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { confineUndoToFocusedField } from '@/ui/confineUndo'
+import { ignoreSecondClicks } from '@/ui/ignoreSecondClicks'
 import { ignoreWheelOnNumbers } from '@/ui/ignoreWheelOnNumbers'
 import { trackLastTextField } from '@/ui/returnFocus'
 import { tolerateTranslation } from '@/ui/tolerateTranslation'
@@ -18,6 +19,7 @@ export const installers: readonly (() => void)[] = [
   chooseDefaultTheme,
   markDesktopPlatform,
   bufferOpenedFiles,
+  ignoreSecondClicks,
   trackLastTextField,
   ignoreWheelOnNumbers,
   tolerateTranslation,

@@ -8,7 +8,6 @@ import { ErrorLine } from '@/ui/Field'
 import { focusField } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
-import { ignoreOpeningClicks } from '@/ui/ignoreOpeningClicks'
 import { useLayer } from '@/ui/layers'
 import type { DialogRequest } from './dialogs'
 
@@ -62,7 +61,6 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
     <Radix.Root open={open}>
       <Radix.Portal>
         <Radix.Overlay
-          {...ignoreOpeningClicks}
           onMouseDown={(event) => event.target === event.currentTarget && isTop && onCancel()}
           className="fixed inset-0 z-question flex animate-fade-in items-center justify-center bg-black/50 p-4 data-[state=closed]:animate-fade-out"
         >

@@ -13,7 +13,6 @@ import { Button } from '@/ui/Button'
 import { ErrorLine, WarningLine } from '@/ui/Field'
 import { useFitHeight } from '@/ui/growingField'
 import { IconButton } from '@/ui/IconButton'
-import { ignoreOpeningClicks } from '@/ui/ignoreOpeningClicks'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { useReturnFocusFromField } from '@/ui/returnFocus'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
@@ -76,7 +75,6 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   const fieldProps = { task, isListed, isDeleted, onUpdate: isDeleted ? storeUnsavedText : onUpdate }
   return (
     <aside
-      {...ignoreOpeningClicks}
       aria-label={t('tasks.taskDetail')}
       // The panel overlays the list if less than 320 px would remain for it.
       className="flex w-95 shrink-0 flex-col border-line border-l bg-bg md:@max-[900px]/tasks:absolute md:@max-[900px]/tasks:inset-y-0 md:@max-[900px]/tasks:right-0 md:@max-[900px]/tasks:z-20 md:@max-[900px]/tasks:shadow-floating max-md:fixed max-md:inset-0 max-md:z-drawer max-md:w-full max-md:border-l-0 max-md:pt-(--safe-area-top,0px)"

@@ -1,19 +1,16 @@
 import clsx from 'clsx'
 import { X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
-import { type ComponentProps, type KeyboardEvent, type ReactNode, type RefObject, useRef } from 'react'
+import type { ComponentProps, KeyboardEvent, ReactNode, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { ErrorBoundary } from '../ErrorBoundary'
 import { findTextField, focusField } from '../focusField'
 import { IconButton } from '../IconButton'
-import { ignoreOpeningClicks } from '../ignoreOpeningClicks'
 import { InsideDialog } from '../insideDialog'
 import { useLayer } from '../layers'
 import { useReturnFocus } from '../returnFocus'
 
-/** Milliseconds within which a second click belongs to the one that opened the dialog. */
-const doubleClickTime = 400
 const widths = { sm: 'md:max-w-sm', md: 'md:max-w-lg', lg: 'md:max-w-3xl', xl: 'md:max-w-5xl' }
 
 export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
@@ -59,22 +56,17 @@ export function Dialog({
   const returnFocus = useReturnFocus(open)
   const handleOpenChange = (next: boolean) => (next || dismissible) && onOpenChange(next)
   useLayer(open, () => handleOpenChange(false))
-  const openedAt = useRef(0)
   const fillsPhone = size === 'lg' || size === 'xl'
   return (
     <Radix.Root open={open} onOpenChange={handleOpenChange}>
       <Radix.Portal>
-        <Radix.Overlay
-          {...ignoreOpeningClicks}
-          className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6"
-        >
+        <Radix.Overlay className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6">
           <Radix.Content
             onKeyDown={ignoreHeldEnter}
             {...rest}
             {...(description ? {} : { 'aria-describedby': undefined })}
             aria-modal="true"
             onOpenAutoFocus={(event) => {
-              openedAt.current = performance.now()
               event.preventDefault()
               const dialog = event.currentTarget as HTMLElement
               // Large dialogs are read first. On touch devices, the keyboard would cover even a small one.
@@ -84,8 +76,7 @@ export function Dialog({
             onCloseAutoFocus={returnFocus}
             onInteractOutside={(event) => {
               // Clicks on toasts don't close the dialog.
-              const isOnToast = event.target instanceof Element && event.target.closest('[data-toasts]')
-              if (isOnToast || performance.now() - openedAt.current < doubleClickTime) event.preventDefault()
+              if (event.target instanceof Element && event.target.closest('[data-toasts]')) event.preventDefault()
             }}
             className={clsx(
               'ui-panel relative flex w-full animate-rise-in flex-col overflow-hidden data-[state=closed]:animate-sink-out',
