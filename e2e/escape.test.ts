@@ -51,3 +51,20 @@ it('closes an open menu first, and then leaves full screen, from within the text
   await page.keyboard.press('Escape')
   await tree.waitFor()
 })
+
+it('leaves the caret in the text where it was when it closes a dialog', async () => {
+  const { page } = await openNewNote(world, 'Uncle', 'tiptap-json')
+  await page.keyboard.type('Dear Bert')
+  await page.keyboard.press('Control+k')
+  await page.locator('[role=dialog] input:focus').waitFor()
+  // On a busy computer, the next letter may arrive as soon as the text has the focus.
+  const caret = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        const readCaret = () => resolve(`${getSelection()?.focusNode?.nodeValue} ${getSelection()?.focusOffset}`)
+        document.querySelector('.ProseMirror')?.addEventListener('focus', () => queueMicrotask(readCaret))
+      }),
+  )
+  await page.keyboard.press('Escape')
+  expect(await caret).toBe('Dear Bert 9')
+})

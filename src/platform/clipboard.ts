@@ -1,3 +1,5 @@
+import { focusAgain } from '@/lib/focusAgain'
+
 /** Use this for all copying of text. Never throws. false: nothing was copied. */
 export async function copyTextToClipboard(value: unknown): Promise<boolean> {
   if (value === null || value === undefined) return false
@@ -43,6 +45,6 @@ function copyBySelection(text: string): boolean {
     return false
   } finally {
     field.remove()
-    if (previousFocus instanceof HTMLElement) previousFocus.focus({ preventScroll: true })
+    if (previousFocus instanceof HTMLElement) focusAgain(previousFocus)
   }
 }

@@ -13,6 +13,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { focusAgain } from '@/lib/focusAgain'
 import { isComposing } from '@/lib/isComposing'
 import { placeFlyout, placeMenu } from './menuPlacement'
 import { captureFocus, returnFocus } from './returnFocus'
@@ -307,9 +308,9 @@ function restoreFocusAfterClick(): () => void {
   const focusedAtOpen = document.activeElement
   const returnTarget = captureFocus()
   return () => {
-    if (document.activeElement === focusedAtOpen) returnTarget?.focus({ preventScroll: true })
     // The action may have removed the clicked element.
-    else returnFocus(returnTarget)
+    if (document.activeElement !== focusedAtOpen) returnFocus(returnTarget)
+    else if (returnTarget) focusAgain(returnTarget)
   }
 }
 
@@ -322,7 +323,7 @@ function useMenuKeys(
   const isSubmenuOpen = useEffectEvent(() => submenuId !== undefined)
   const previousFocus = useRef<Element | null>(null)
   const restoreFocus = useCallback(() => {
-    if (previousFocus.current instanceof HTMLElement) previousFocus.current.focus({ preventScroll: true })
+    if (previousFocus.current instanceof HTMLElement) focusAgain(previousFocus.current)
     previousFocus.current = null
   }, [])
 

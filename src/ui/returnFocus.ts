@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { focusAgain } from '@/lib/focusAgain'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
 const closingDialogSelector = '[role="dialog"][data-state="closed"]'
@@ -56,7 +57,7 @@ export function returnFocus(origin: Element | null): void {
   const target = origin && !origin.isConnected ? findReplacement(origin) : origin
   const isFocusLost =
     !activeElement || activeElement.contains(target ?? null) || activeElement.closest(closingDialogSelector) !== null
-  if (isFocusLost && target instanceof HTMLElement && target.isConnected) target.focus({ preventScroll: true })
+  if (isFocusLost && target instanceof HTMLElement && target.isConnected) focusAgain(target)
 }
 
 /** Call for an element that may be deleted: `returnFocus` then focuses the row that takes its place. */

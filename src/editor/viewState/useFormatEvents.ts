@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import { useEffect } from 'react'
 import { on } from '@/lib/events'
+import { registerCaretRestorer } from '@/lib/focusAgain'
 import { isDesktopApp, sendDesktopFormatState } from '@/platform/desktopBridge'
 import type { FormatAction } from '@/shell/shortcuts'
 import type { TitleHandle } from '@/ui/TitleField'
@@ -27,6 +28,7 @@ export function useFormatEvents(editor: Editor | null, session: EditorSession, t
         return session.getNote().id
       },
     })
+    registerCaretRestorer(view.dom, () => view.focus())
     const onFocus = () => markEditorFocused(editor)
     const onChange = ({ transaction }: { transaction: Transaction }) => transaction.docChanged && notifyEditorChanged()
     editor.on('focus', onFocus)
