@@ -68,6 +68,15 @@ it('sets, changes and removes the link at the position where the dialog was open
   expect(editor.getHTML()).not.toContain('<a')
 })
 
+it('selected text stays when the user writes on after closing the dialog', async () => {
+  const { editor, session } = openEditor(doc(p('one two three')))
+  select(editor, 'two', true)
+  showPromptDialog.mockResolvedValueOnce(null)
+  await editLink(session)
+  type(editor, 's')
+  expect(editor.getText()).toBe('one twos three')
+})
+
 it('text typed after linking is outside of the link, and the caret stays when a link is changed or removed', async () => {
   const { editor, session } = openEditor(doc(p('one two three')))
   select(editor, 'two', true)

@@ -5,6 +5,7 @@ import { t } from '@/i18n'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
+import { keepSelectedText } from './keyboard/formattedSelection'
 import './texts'
 
 export interface DetectedTarget {
@@ -71,6 +72,7 @@ export async function editLink(session: EditorSession, range?: Range): Promise<v
   if (!editor) return
   const { href, title } = range ? linkAt(editor.state.doc, range.from) : getMarkAttributes(editor.state, 'link')
   const anchor = session.anchors.create(range?.from, range?.to)
+  keepSelectedText(editor.view)
   try {
     const answer = await showPromptDialog({
       title: t('tiptap.link'),
