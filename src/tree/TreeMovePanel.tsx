@@ -44,7 +44,7 @@ export function TreeMovePanel({
 }: TreeMovePanelProps) {
   const { t } = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
-  const closeButton = useRef<HTMLButtonElement>(null)
+  const panel = useRef<HTMLDivElement>(null)
   const targets = useMemo(() => {
     const descendantIds = collectDescendantIds(node.id, childrenByParent)
     const children = groupTreeChildren(accessibleNodes)
@@ -65,12 +65,14 @@ export function TreeMovePanel({
   useLayer(true, onClose)
   useEffect(() => {
     const previousFocus = captureFocus()
-    closeButton.current?.focus()
+    panel.current?.focus()
     return () => returnFocus(previousFocus)
   }, [])
   return (
     <div
+      ref={panel}
       role="dialog"
+      tabIndex={-1}
       aria-label={t('tree.move.heading', { title: nodeTitle(node) })}
       className="absolute inset-0 z-20 flex animate-fade-in flex-col bg-sidebar-solid"
     >
@@ -79,7 +81,7 @@ export function TreeMovePanel({
         <span className="min-w-0 flex-1 truncate font-medium">
           {t('tree.move.heading', { title: nodeTitle(node) })}
         </span>
-        <IconButton ref={closeButton} label={t('tree.move.close')} title="" onClick={onClose}>
+        <IconButton label={t('tree.move.close')} title="" onClick={onClose}>
           <X />
         </IconButton>
       </div>

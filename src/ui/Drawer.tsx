@@ -4,6 +4,7 @@ import { Dialog as Radix } from 'radix-ui'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ErrorBoundary } from './ErrorBoundary'
+import { focusPanel } from './focusField'
 import { IconButton } from './IconButton'
 import { InsideDialog } from './insideDialog'
 import { useLayer } from './layers'
@@ -33,6 +34,7 @@ export function Drawer({ open, onClose, title, actions, footer, className, child
         <Radix.Content
           aria-describedby={undefined}
           aria-modal="true"
+          onOpenAutoFocus={focusPanel}
           onCloseAutoFocus={returnFocus}
           onInteractOutside={(event) => {
             // Clicks on toasts don't close the drawer.

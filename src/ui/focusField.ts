@@ -13,6 +13,12 @@ export function focusField(field: HTMLElement): void {
   else if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
 }
 
+/** For `onOpenAutoFocus` of panels that are read first. Otherwise, their close button would have the focus. */
+export function focusPanel(event: Event): void {
+  event.preventDefault()
+  if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
+}
+
 /**
  * Call when a button has sent or cleared the text of `field`, so that typing continues there, and not on a button that
  * is disabled or removed afterwards. Does nothing on touch devices, where the keyboard would open again.

@@ -8,7 +8,7 @@ import { Dialog } from './Dialog'
 import { IconButton } from './IconButton'
 import { Menu, MenuItem } from './Menu'
 import { Popover } from './Popover'
-import { trackLastTextField } from './returnFocus'
+import { captureFocus, trackLastTextField } from './returnFocus'
 
 beforeAll(trackLastTextField)
 afterEach(cleanup)
@@ -163,4 +163,13 @@ it('moves the focus to the next row after a deletion, or to the last one', async
   await userEvent.pointer({ target: screen.getByText('Delete Three'), keys: '[MouseRight]' })
   await press('Trash')()
   await expectRow('Four')
+})
+
+it('returns to the open dialog, not to the text behind it, if a disabled button has lost the focus', async () => {
+  render(<Page />)
+  await userEvent.type(screen.getByRole('textbox'), 's')
+  await userEvent.click(screen.getByRole('button', { name: 'Share' }))
+  const dialog = await screen.findByRole('dialog')
+  ;(document.activeElement as HTMLElement).blur()
+  expect(captureFocus()).toBe(dialog)
 })

@@ -44,12 +44,18 @@ export function captureFocus(): HTMLElement | null {
   const opener = panel && document.querySelector(`[aria-controls="${panel.id}"]`)
   if (active && opener) openers.set(active, opener)
   if (active) rememberFocusNeighbors(active)
+  // Nothing has the focus after a button was disabled, for instance by the work that now opens a question.
+  const isFocusLost = !origin || origin === document.body
+  const dialog = isFocusLost ? getTopDialog() : closestDialog(origin)
   // Only a text field in the same dialog, not one behind it.
-  if (text && closestDialog(text) === closestDialog(origin)) return text
-  return origin instanceof HTMLElement && origin !== document.body ? origin : null
+  if (text && closestDialog(text) === dialog) return text
+  return isFocusLost ? dialog : origin instanceof HTMLElement ? origin : null
 }
 
-const closestDialog = (element: Element | null) => element?.closest('[aria-modal="true"]') ?? null
+const dialogSelector = '[aria-modal="true"]'
+const closestDialog = (element: Element | null) => element?.closest<HTMLElement>(dialogSelector) ?? null
+const getTopDialog = () =>
+  [...document.querySelectorAll<HTMLElement>(`${dialogSelector}:not([data-state="closed"])`)].at(-1) ?? null
 
 /** Restores the focus, unless the user has moved it meanwhile. */
 export function returnFocus(origin: Element | null): void {

@@ -8,6 +8,7 @@ import { noteLinkHref } from '@/content/noteLink'
 import { openNoteLink } from '@/editor/nodes/links/openNoteLink'
 import { Badge } from '@/ui/Badge'
 import { EmptyState } from '@/ui/EmptyState'
+import { focusPanel } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { ScrollArea } from '@/ui/ScrollArea'
@@ -41,6 +42,7 @@ export function KnowledgeRelationsPanel({ noteId, noteTitle, onClose }: Knowledg
         <Radix.Overlay className="fixed inset-0 z-dialog animate-fade-in bg-backdrop" />
         <Radix.Content
           aria-describedby={undefined}
+          onOpenAutoFocus={focusPanel}
           className="fixed inset-y-0 right-0 z-dialog flex w-full animate-slide-in-right flex-col border-line border-l bg-surface pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px) shadow-floating md:w-[430px]"
         >
           <header className="flex shrink-0 items-start gap-2.5 pt-3 pr-2 pb-2 pl-5 max-md:pl-4">

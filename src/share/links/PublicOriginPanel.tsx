@@ -1,10 +1,11 @@
 import { Copy, TriangleAlert, X } from 'lucide-react'
-import { type ReactElement, useId, useState } from 'react'
+import { type ReactElement, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { type PublicOriginInfo, publicOriginRiskText, publicOriginSourceLabel } from '@/shell/site'
 import { Button } from '@/ui/Button'
+import { focusField } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Popover } from '@/ui/Popover'
@@ -71,6 +72,10 @@ interface DetailsProps {
 function Details({ publicOrigin, isAdministrator, onClose }: DetailsProps) {
   const { t } = useTranslation()
   const hintId = useId()
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (isAdministrator && field.current) focusField(field.current)
+  }, [isAdministrator])
   const { label, message } = publicOriginRiskText(publicOrigin)
   const { value, setValue, isSaving, save } = usePublicOriginForm({
     saved: t('publicOrigin.saved'),
@@ -125,6 +130,7 @@ function Details({ publicOrigin, isAdministrator, onClose }: DetailsProps) {
           </label>
           <div className="flex gap-2">
             <Input
+              ref={field}
               id="share-public-origin"
               aria-describedby={hintId}
               value={value}
