@@ -49,8 +49,9 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
   useEffect(() => {
     if (!open) return
     const isLatest = beginRequest()
+    // At once, so that Enter can't choose one of the previous results.
+    setLoading(true)
     const search = async () => {
-      setLoading(true)
       setError('')
       const q = query.trim()
       try {
