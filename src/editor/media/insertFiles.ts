@@ -12,7 +12,7 @@ import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { appendToClosedNote, attachmentLink, uploadAsContent } from './fileContent'
-import { isVideoFile, type OnFileProgress, uploadFailureReason, uploadFailureText } from './uploads'
+import { isVideoFile, type OnFileProgress, takeDroppedFiles, uploadFailureReason, uploadFailureText } from './uploads'
 import '../texts'
 
 type FileSource = 'editor' | 'paste' | 'drag-drop'
@@ -139,11 +139,12 @@ function reportFailure(files: readonly File[], onProgress: OnFileProgress | unde
 
 /** Returns false for text, also text moved within the note: ProseMirror handles it. */
 export function handleDrop(session: EditorSession, view: EditorView, event: DragEvent, moved: boolean): boolean {
-  const files = Array.from(event.dataTransfer?.files ?? [])
-  if (moved || files.length === 0) return false
+  if (moved || !event.dataTransfer?.files.length) return false
   event.preventDefault()
   const position = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
-  void insertFiles(session, files, 'drag-drop', { position })
+  const files = takeDroppedFiles(event)
+  view.focus()
+  if (files.length > 0) void insertFiles(session, files, 'drag-drop', { position })
   return true
 }
 

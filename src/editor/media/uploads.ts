@@ -2,6 +2,7 @@ import { api } from '@/api'
 import { describeUploadError, type UploadErrorCode, UploadRequestError } from '@/api/upload'
 import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { type TextIn, t } from '@/i18n'
+import { getDroppedFolders } from '@/lib/droppedFolders'
 import { messageOf } from '@/lib/errors'
 import { announce, type SornaEvents } from '@/lib/events'
 import { toast } from '@/shell/feedback'
@@ -128,4 +129,12 @@ export function formatAttachmentLinkSize(bytes: unknown): string {
   for (; size >= 1024 && unit < 2; unit += 1) size /= 1024
   const digits = (size < 10 ? 1 : 0) + (unit === 2 ? 1 : 0)
   return `${size.toFixed(digits)} ${units[unit]}`
+}
+
+/** The files of a drop. Says so if there are folders among them, which can't be read. */
+export function takeDroppedFiles({ dataTransfer }: DragEvent): File[] {
+  if (!dataTransfer) return []
+  const folders = getDroppedFolders(dataTransfer)
+  if (folders.length > 0) toast.warning(t('tiptap.noFolders'))
+  return Array.from(dataTransfer.files).filter((file) => !folders.includes(file))
 }

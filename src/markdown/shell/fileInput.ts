@@ -1,6 +1,6 @@
 import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
-import { isVideoFile } from '@/editor/media/uploads'
+import { isVideoFile, takeDroppedFiles } from '@/editor/media/uploads'
 import { t } from '@/i18n'
 import { getPastedFiles } from '@/lib/pastedFiles'
 import { pickFile } from '@/platform/pickFile'
@@ -35,15 +35,15 @@ export function fileHandlers(
     // Without this, the browser doesn't allow the drop.
     dragover: ({ dataTransfer }, view) => !view.state.readOnly && !!dataTransfer?.types.includes('Files'),
     drop(event, view) {
-      const files = Array.from(event.dataTransfer?.files ?? [])
-      if (files.length === 0) return false
+      if (!event.dataTransfer?.files.length) return false
       // Always prevented, because the browser would open the file instead of the page.
       event.preventDefault()
       if (view.state.readOnly) return true
       const position = view.posAtCoords({ x: event.clientX, y: event.clientY })
       if (position !== null) view.dispatch({ selection: { anchor: position } })
       view.focus()
-      upload(view, files, 'drag-drop')
+      const files = takeDroppedFiles(event)
+      if (files.length > 0) upload(view, files, 'drag-drop')
       return true
     },
   })
