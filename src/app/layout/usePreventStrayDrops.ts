@@ -14,11 +14,11 @@ export function usePreventStrayDrops(): void {
       event.preventDefault()
       dataTransfer.dropEffect = 'none'
     }
-    window.addEventListener('dragover', refuse)
-    window.addEventListener('drop', refuse)
-    return () => {
-      window.removeEventListener('dragover', refuse)
-      window.removeEventListener('drop', refuse)
+    const abortController = new AbortController()
+    // A drop right after `dragenter` may come without a `dragover`.
+    for (const type of ['dragenter', 'dragover', 'drop'] as const) {
+      window.addEventListener(type, refuse, { signal: abortController.signal })
     }
+    return () => abortController.abort()
   }, [])
 }
