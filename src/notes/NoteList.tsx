@@ -394,9 +394,12 @@ function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void 
           type="button"
           {...longPress}
           aria-label={t('common.newNote')}
-          // Without this, the menu would open on every press.
+          // Without `preventDefault`, the menu would open on every press.
           onPointerDown={(event) => event.preventDefault()}
-          onClick={() => onCreate('normal')}
+          onClick={(event) => {
+            event.preventDefault()
+            onCreate('normal')
+          }}
           onContextMenu={(event) => {
             event.preventDefault()
             longPress.onTouchCancel()

@@ -3,6 +3,7 @@ import { isWritableNote, type Notebook } from '@/api/records'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { isServerOffline } from '@/lib/serverOffline'
+import { wait } from '@/lib/wait'
 import { isServerSlow } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
@@ -11,6 +12,8 @@ import { spaceNotebookId } from '../notebookPaths'
 import { notifyKnowledgeTreeChanged } from '../refreshSpace'
 import type { NoteContext } from './context'
 
+/** Milliseconds. */
+const deviceReadTimeout = 500
 /** The notebook being created, so that pressing twice doesn't create two. */
 let pendingCreation: { workspaceId: string; promise: Promise<Notebook> } | null = null
 
@@ -29,6 +32,8 @@ export async function resolveDefaultNotebook({
   const workspaceId = getCurrentWorkspace()
   const refreshing = app.refreshNotebooks()
   const isSlow = await isServerSlow(refreshing)
+  // Those stored on this device are read only now.
+  if (isSlow) await Promise.race([refreshing, wait(deviceReadTimeout)])
   if (isSlow && getCurrentWorkspace() === workspaceId && mayWriteInSpace()) return findLoadedId() ?? spaceNotebookId()
   const areLoaded = await refreshing
   if (getCurrentWorkspace() !== workspaceId) return null
