@@ -58,13 +58,14 @@ it('leaves the caret in the text where it was when it closes a dialog', async ()
   await page.keyboard.press('Control+k')
   await page.locator('[role=dialog] input:focus').waitFor()
   // On a busy computer, the next letter may arrive as soon as the text has the focus.
-  const caret = page.evaluate(
-    () =>
-      new Promise<string>((resolve) => {
-        const readCaret = () => resolve(`${getSelection()?.focusNode?.nodeValue} ${getSelection()?.focusOffset}`)
-        document.querySelector('.ProseMirror')?.addEventListener('focus', () => queueMicrotask(readCaret))
-      }),
-  )
+  const caret = await page.evaluateHandle(() => {
+    const first = { position: '' }
+    const read = () => {
+      first.position = `${getSelection()?.focusNode?.nodeValue} ${getSelection()?.focusOffset}`
+    }
+    document.querySelector('.ProseMirror')?.addEventListener('focus', () => queueMicrotask(read), { once: true })
+    return first
+  })
   await page.keyboard.press('Escape')
-  expect(await caret).toBe('Dear Bert 9')
+  await expect.poll(() => caret.evaluate(({ position }) => position)).toBe('Dear Bert 9')
 })

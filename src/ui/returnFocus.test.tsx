@@ -135,6 +135,16 @@ it('keeps the focus that a menu item has set', async () => {
   expect(document.activeElement).toBe(screen.getByLabelText('Text'))
 })
 
+it('lets the user write on right after Escape, before any timer runs', async () => {
+  render(<Page />)
+  await userEvent.type(screen.getByLabelText('Text'), 's')
+  await userEvent.click(screen.getByText('Share'))
+  await screen.findByRole('dialog')
+  const typist = userEvent.setup({ delay: null })
+  await typist.keyboard('{Escape}now')
+  expect(screen.getByLabelText('Text')).toHaveProperty('value', 'wordsnow')
+})
+
 it('restores the focus to the button of a closed panel, and to a button after its work', async () => {
   render(<Tools />)
   await key('{Tab}{Enter}')()

@@ -5,6 +5,7 @@ import { isTouchDevice } from '@/platform/isTouchDevice'
 const closingDialogSelector = '[role="dialog"][data-state="closed"]'
 /** Milliseconds until the focus is restored, so that the key that closed a dialog isn't typed into the text. */
 const keyDelay = 30
+let isEscapePressed = false
 /** The text field that the user last typed in. null after keys were used elsewhere. */
 let lastTextField: HTMLElement | null = null
 /** Elements in popovers, with the button that opened their popover, which may be closed when the focus is restored. */
@@ -23,6 +24,12 @@ export function trackLastTextField(): void {
     if (isTextField(target)) lastTextField = target
     else if (!(target instanceof Element && target.closest('[role="dialog"], [role="menu"]'))) lastTextField = null
   }
+  const trackEscape = ({ type, key }: KeyboardEvent) => {
+    isEscapePressed = type === 'keydown' && key === 'Escape'
+  }
+  // On the window, because Escape doesn't reach the document when it closes a dialog.
+  window.addEventListener('keydown', trackEscape, true)
+  window.addEventListener('keyup', trackEscape, true)
   document.addEventListener('pointerdown', rememberFocusedField, true)
   document.addEventListener('keydown', trackKeyTarget, true)
 }
@@ -92,6 +99,8 @@ function findReplacement(deletedElement: Element): Element | undefined {
 
 /** Restores the focus when a dialog begins to close, before its animation ends. */
 export function returnFocusSoon(origin: HTMLElement | null): () => void {
+  // Escape types nothing. On a busy computer, the timer runs only after the letters that the user has typed meanwhile.
+  if (isEscapePressed) queueMicrotask(() => returnFocus(origin))
   const timer = setTimeout(() => returnFocus(origin), keyDelay)
   return () => clearTimeout(timer)
 }
@@ -99,7 +108,7 @@ export function returnFocusSoon(origin: HTMLElement | null): () => void {
 /** For dialogs without a trigger. Returns the handler for `onCloseAutoFocus`. */
 export function useReturnFocus(open: boolean): (event: Event) => void {
   const origin = useFocusOrigin(open)
-  useEffect(() => (open ? undefined : returnFocusSoon(origin.current)), [open, origin])
+  useEffect(() => (open ? () => void returnFocusSoon(origin.current) : undefined), [open, origin])
   return (event) => {
     event.preventDefault()
     returnFocus(origin.current)
