@@ -1,16 +1,19 @@
 /*
  * Users click twice where once is enough. If the first click has put something else below the pointer, such as a dialog,
- * a panel or the next row of a list, the second one does nothing there, and the focus stays where the first has moved it. A form is sent once.
+ * a panel or the next row of a list, the second one does nothing there, and the focus stays where the first has moved
+ * it. A form is sent once.
  */
 
 /** What users press or write in. */
 const controls = 'button, a[href], input, textarea, select, summary, label, [role], [tabindex], body > *'
+/** On touch screens, quick taps go through pages with buttons at the same place. Only dialogs and menus are exceptions. */
+const layers = 'body > *'
 /** Tabs close one after another, under the resting pointer. */
 const repeatable = '[data-note-tab]'
 /** Milliseconds and pixels between two presses at the same place. Pointer events don't count them. */
 const [maxDelay, maxDistance] = [400, 5]
 
-let last = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0, path: [] as EventTarget[] }
+let last = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0, path: [] as EventTarget[], isTouch: false }
 /** The pressed element and those around it, at the first press of a series. */
 let firstPath: readonly EventTarget[] = []
 let isIgnored = false
@@ -29,7 +32,7 @@ function handlePointerDown(event: PointerEvent): void {
   const isSecond = time - last.time < maxDelay && Math.hypot(x - last.x, y - last.y) < maxDistance
   isIgnored = isSecond && isElsewhere(event)
   if (isIgnored) event.stopImmediatePropagation()
-  last = { time, x, y, path: event.composedPath() }
+  last = { time, x, y, path: event.composedPath(), isTouch: event.pointerType === 'touch' }
   if (!isSecond) firstPath = last.path
 }
 
@@ -50,7 +53,9 @@ const isSecondSubmit = ({ type, target }: Event) =>
 
 function isElsewhere({ target }: Event): boolean {
   if (!(target instanceof Element) || target.closest(repeatable)) return false
-  const control = target.closest('[contenteditable="true"]') ?? target.closest(controls)
+  const control = last.isTouch
+    ? target.closest(layers)
+    : (target.closest('[contenteditable="true"]') ?? target.closest(controls))
   return control !== null && !firstPath.includes(control)
 }
 
