@@ -21,6 +21,7 @@ function doubleClick(html: string, first: string, second: string): boolean {
 it.each([
   ['the same button', '<button><i></i></button>', 'button', 'i', true],
   ['what the first click has opened', '<button></button><div role="dialog"><p></p></div>', 'button', 'p', false],
+  ['the text that has moved there', '<button></button><p></p>', 'button', 'p', false],
   ['the next row', '<ul><li><button id="a"></button></li><li><button id="b"></button></li></ul>', '#a', '#b', false],
   ['the next tab', '<p data-note-tab="a"><button></button></p><p data-note-tab="b"><i></i></p>', 'button', 'i', true],
   ['a word of a text', '<div contenteditable="true"><a href="/">a</a> <b>b</b></div>', 'b', 'a', true],

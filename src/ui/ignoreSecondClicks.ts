@@ -53,11 +53,13 @@ const isSecondSubmit = ({ type, target }: Event) =>
 
 function isElsewhere({ target }: Event): boolean {
   if (!(target instanceof Element) || target.closest(repeatable)) return false
-  const control = last.isTouch
-    ? target.closest(layers)
-    : (target.closest('[contenteditable="true"]') ?? target.closest(controls))
-  return control !== null && !firstPath.includes(control)
+  if (last.isTouch) return !isPressed(target.closest(layers))
+  const button = firstPath.find((one) => one instanceof HTMLButtonElement)
+  if (button) return !button.contains(target)
+  return !isPressed(target.closest('[contenteditable="true"]') ?? target.closest(controls))
 }
+
+const isPressed = (element: Element | null) => element === null || firstPath.includes(element)
 
 function ignore(event: Event): void {
   event.preventDefault()
