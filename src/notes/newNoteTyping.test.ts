@@ -1,5 +1,5 @@
 import userEvent from '@testing-library/user-event'
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import {
   captureTyping,
   keepTypingForRetry,
@@ -7,6 +7,7 @@ import {
   registerNewNote,
   shouldOpenNewNote,
   takeCapturedTyping,
+  whenCaptureCanEnd,
 } from './newNoteTyping'
 
 afterEach(() => document.body.replaceChildren())
@@ -63,4 +64,14 @@ it('lets the user write elsewhere or create another note, and keeps the texts ap
   await type(' try')
   expect(again.value).toBe('second try')
   keepTypingForRetry(again)
+})
+
+it('moves the focus to the editor before a click there, not after it', async () => {
+  const field = addField()
+  captureTyping()
+  const takeOver = vi.fn(() => document.activeElement)
+  whenCaptureCanEnd(takeOver)
+  await userEvent.click(field)
+  expect(takeOver).toHaveBeenCalledOnce()
+  expect(takeOver).not.toHaveReturnedWith(field)
 })

@@ -76,20 +76,33 @@ export function captureTyping(): CapturedTyping {
 
 /**
  * Calls `takeOver` as soon as the focus can move to the editor. Not before the editor is drawn: while the page is busy,
- * input methods lose the letters typed around a change of focus. Returns a function that cancels this.
+ * input methods lose the letters typed around a change of focus. But always before a click, which then places the caret
+ * itself. Returns a function that cancels this.
  */
 export function whenCaptureCanEnd(takeOver: () => void): () => void {
-  let cancel = () => {}
+  const abortController = new AbortController()
+  let cancelCheck = () => {}
+  const cancel = () => {
+    abortController.abort()
+    cancelCheck()
+  }
+  const end = () => {
+    cancel()
+    takeOver()
+  }
   const check = () => {
-    if (captureField?.canLoseFocus() ?? true) takeOver()
+    if (captureField?.canLoseFocus() ?? true) end()
     else checkSoon()
   }
   const checkSoon = () => {
-    cancel = whenIdle(check, maxIdleDelay, checkDelay)
+    cancelCheck = whenIdle(check, maxIdleDelay, checkDelay)
   }
-  if (captureField) checkSoon()
-  else takeOver()
-  return () => cancel()
+  if (!captureField) takeOver()
+  else {
+    checkSoon()
+    window.addEventListener('pointerdown', end, { capture: true, signal: abortController.signal })
+  }
+  return cancel
 }
 
 /** Returns and clears the text typed for the note that has just opened. */
