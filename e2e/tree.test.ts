@@ -64,22 +64,21 @@ it('shows and restores notes in the trash, and moves the focus to the next one, 
   await page.locator('#note-list:focus', { hasText: 'Trash is empty' }).waitFor()
 })
 
-it('creates a child document once after a lost response and a changed name', async () => {
+it('creates a child document once if the response is lost, and keeps what is typed meanwhile', async () => {
   const { page } = await openNewNote(world, 'Above it', 'markdown')
-  // The page retries for a few seconds.
-  await page.route('**/api/knowledge-tree/nodes?*', (route) => route.fetch().then(() => route.abort()))
+  await page.route('**/api/notes', (route) => route.fetch().then(() => route.abort()), { times: 1 })
   await page.getByRole('treeitem', { name: 'Above it' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'New', exact: true }).hover()
   await page.getByRole('menuitem', { name: 'Markdown note' }).click()
-  await page.keyboard.type('Below')
+  await page.keyboard.type('Below it')
   await page.keyboard.press('Enter')
-  await page.locator('[data-knowledge-tree-inline-create] [role=alert]').waitFor()
-  await page.unroute('**/api/knowledge-tree/nodes?*')
-  await page.keyboard.type(' it')
-  await page.keyboard.press('Enter')
+  await page.keyboard.type('at once')
   await page.getByRole('treeitem', { name: 'Below it' }).waitFor()
-  const made = (await world.request<Note[]>('/notes')).filter(({ title }) => title.startsWith('Below'))
-  expect(made.map(({ title }) => title)).toEqual(['Below it'])
+  const made = async () =>
+    (await world.request<Note[]>('/notes'))
+      .filter(({ title }) => title.startsWith('Below'))
+      .map(({ title, contentText }) => [title, contentText])
+  await expect.poll(made).toEqual([['Below it', 'at once']])
 })
 
 it('can create a folder and a note while the creation of another folder is pending and then rejected', async () => {

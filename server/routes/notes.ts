@@ -217,7 +217,9 @@ function createNote(library: NodeLibrary, user: SignedInUser, input: Input): Sto
   const isInWorkspace = !!library.db.prepare('SELECT 1 FROM workspaces WHERE id = ?').get(notebookId ?? '')
   const workspaceId = isInWorkspace ? notebookId : textOf(input, 'workspaceId')
   const isRoot = !notebookId || notebookId === user.id || isInWorkspace
-  const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')
+  const parentNode = textOf(input, 'parentId')
+  const folder = () => (isRoot ? undefined : library.notebook(user, notebookId, 'write'))
+  const parent = parentNode ? library.node(user, parentNode, 'write') : folder()
   const copyOf = idOf(input, 'copyOf')
   const origin = copyOf === undefined ? undefined : filesOfCopy(library, user, copyOf, fields.content ?? '')
   const location = library.locationForNewNode(user, parent, workspaceId)

@@ -67,14 +67,12 @@ interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   _skipOfflineQueue?: boolean
   /** See `ServerCall`. */
   isRetriedByCaller?: boolean
-  /** Milliseconds without a response after which the write is queued, if the queue accepts it. */
-  queueTimeout?: number
 }
 
 /** Sends a JSON request and returns the parsed response. Note writes are queued while the server is offline. */
 export async function apiRequest<T>(
   path: string,
-  { headers: ownHeaders, sudoToken, _skipOfflineQueue, queueTimeout, ...init }: ApiRequestOptions = {},
+  { headers: ownHeaders, sudoToken, _skipOfflineQueue, ...init }: ApiRequestOptions = {},
 ): Promise<T> {
   const token = getAuthToken()
   const workspaceId = getCurrentWorkspace()
@@ -116,7 +114,7 @@ export async function apiRequest<T>(
   try {
     answer = await callServer(
       url,
-      { ...init, headers, token, timeout: (canQueue && queueTimeout) || timeoutOf(method), isStoredLocally, send },
+      { ...init, headers, token, timeout: timeoutOf(method), isStoredLocally, send },
       async (response, restartTimeout) => {
         // Every received chunk restarts the time limit: long responses may take longer, stalled ones are aborted.
         restartTimeout()
@@ -132,7 +130,8 @@ export async function apiRequest<T>(
       // A network failure, a connection lost within the response, or a response from something other than our server.
       return queueOrThrow(error, new TypeError('no answer'))
     }
-    if (classifyFailure(error) === 'rejected') throw error
+    // Only changes of a new note are queued after a refusal, because the server doesn't know the note yet.
+    if (classifyFailure(error) === 'rejected' && !mayQueue(error)) throw error
     return queueOrThrow(error)
   }
   pruneQueueAfterWrite(path, method, answer)

@@ -46,6 +46,8 @@ export interface ApiServices {
   createClientUuid(): string
   /** Returns false if the write couldn't be stored. The caller must handle it then, or the change is lost. */
   enqueueOfflineWrite(write: OfflineWrite): boolean
+  /** Creates the note on the server if that is still queued. */
+  sendNewNote(noteId: string): Promise<void>
   removeQueuedWritesForNotes(noteIds: readonly string[]): number
   cacheNoteContent(note: Note): Promise<unknown>
   /** Deletes from the local store; `getNote` reads from it. */

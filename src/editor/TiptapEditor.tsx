@@ -37,7 +37,6 @@ import { SearchPanelHost } from './search/SearchPanelHost'
 import { useSearchResultHighlight } from './search/useSearchResultHighlight'
 import { TitleBlock } from './TitleBlock'
 import { createTitleHandle, titleDraftField } from './titleDraft'
-import { typeText } from './typeText'
 import { useInitialCaret } from './useInitialCaret'
 import { useTouchTracking } from './viewState/lastTouch'
 import { updateNoteLinkPicker } from './viewState/noteLinkTrigger'
@@ -158,10 +157,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   useFormatEvents(editor, session, title)
   useSelectReadOnlyText(editor, editable)
   useTouchTracking()
-  useInitialCaret(inputs.startAt, editor !== null && editable, title.input, (typed) => {
-    editor?.view.focus()
-    if (editor) typeText(editor, typed)
-  })
+  useInitialCaret(inputs.startAt, editor !== null && editable, title.input, () => editor?.view.focus())
 
   useImperativeHandle(
     ref,

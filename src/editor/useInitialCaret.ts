@@ -1,37 +1,42 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
-import { takeCapturedTyping, whenCaptureCanEnd } from '@/notes/newNoteTyping'
+import { canTakeEarlyTyping, takeEarlyTyping } from '@/notes/newNote'
 import { replayInput, splitFirstLine } from '@/ui/hiddenTextField'
 
-/**
- * Places the caret in a new note when the editor is ready, and inserts what was typed and pasted until then.
- * `insertText` also focuses the editor.
- */
+/** Milliseconds. */
+const checkDelay = 50
+
+/** Places the caret in a new note when the editor is ready, and inserts what was typed until then. */
 export function useInitialCaret(
   startAt: 'title' | 'text' | undefined,
   isReady: boolean,
   titleField: RefObject<HTMLTextAreaElement | null>,
-  insertText: (typed: string) => void,
+  focusText: () => void,
 ): void {
-  const insert = (typed: string) => {
-    insertText('')
-    replayInput(typed, document.activeElement, insertText)
-  }
   const placeCaret = useEffectEvent(() => {
     if (!startAt) return
-    const typed = takeCapturedTyping()
-    const field = titleField.current
-    if (startAt === 'text' || !field) {
-      insert(typed)
-      return
+    let typed: string | null = takeEarlyTyping()
+    if (startAt === 'title' && titleField.current) {
+      titleField.current.select()
+      const { line, rest } = splitFirstLine(typed)
+      if (line) insertText(line)
+      typed = rest
     }
-    field.select()
-    const { line, rest } = splitFirstLine(typed)
-    if (line) {
-      field.setRangeText(line, 0, field.value.length, 'end')
-      field.dispatchEvent(new Event('input', { bubbles: true }))
-    }
-    if (rest !== null) insert(rest)
+    if (typed === null) return
+    focusText()
+    replayInput(typed, document.activeElement, insertText)
   })
 
-  useEffect(() => (isReady ? whenCaptureCanEnd(placeCaret) : undefined), [isReady])
+  useEffect(() => {
+    if (!isReady) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const placeCaretSoon = () => {
+      if (canTakeEarlyTyping()) placeCaret()
+      else timer = setTimeout(placeCaretSoon, checkDelay)
+    }
+    placeCaretSoon()
+    return () => clearTimeout(timer)
+  }, [isReady])
 }
+
+/** Like typing, in any field or editor that has the focus. */
+const insertText = (text: string) => void document.execCommand('insertText', false, text)

@@ -26,7 +26,6 @@ import type { NoteListView } from './listQuery'
 import { listNotebooksForNew, useMayCreateNotes } from './lockedNotebooks'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListPlaceholder } from './NoteListPlaceholder'
-import { type CapturedTyping, captureTyping, keepTypingForRetry } from './newNoteTyping'
 import { createNoteListActions, type MoveNotesRequest } from './noteActions'
 import { labelNotebooks, spaceNotebookId } from './notebookPaths'
 import { noteListProps } from './noteListFocus'
@@ -340,7 +339,6 @@ interface PendingNote {
   notebooks: Notebook[]
   /** Gets the focus back when the user cancels. */
   origin: HTMLElement | null
-  typing: CapturedTyping
 }
 
 function useNoteCreation() {
@@ -356,8 +354,7 @@ function useNoteCreation() {
     const notebook = selected ?? (notebooks.length === 1 ? notebooks[0] : undefined)
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
     else if (notebook || notebooks.length === 0) void createNoteInNotebook(notebook?.id, kind)
-    // The user may start typing before the dialog is open.
-    else setPending({ kind, notebooks, origin: captureFocus(), typing: captureTyping() })
+    else setPending({ kind, notebooks, origin: captureFocus() })
   }
 
   const picker = (
@@ -370,7 +367,6 @@ function useNoteCreation() {
       }}
       onPick={(notebookId) => {
         setPending(null)
-        if (pending) keepTypingForRetry(pending.typing)
         void createNoteInNotebook(notebookId, pending?.kind)
       }}
     />

@@ -2,6 +2,7 @@ import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import { watchClosedSpaces } from './closedSpaces'
+import { sendNewNote } from './createNoteAtOnce'
 import { onSendOpportunity } from './device/onSendOpportunity'
 import { discoverOtherPages } from './device/page'
 import { getOfflineScope } from './device/scope'
@@ -50,6 +51,7 @@ export const offlineServices = {
   classifyNoteWrite,
   createClientUuid: randomUuid,
   enqueueOfflineWrite,
+  sendNewNote,
   removeQueuedWritesForNotes(noteIds: readonly string[]) {
     dropOrphanedDrafts(noteIds)
     return removeQueuedWritesForNotes(noteIds)
@@ -106,6 +108,7 @@ export {
   type ConflictResolvedDetail,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
+export { createNoteAtOnce } from './createNoteAtOnce'
 export { clearDiskCopy, recovered, recoverFromDisk } from './device/diskCopy'
 export { onSendOpportunity } from './device/onSendOpportunity'
 export {

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
-import { forgetNewNote } from '@/notes/newNoteTyping'
+import { forgetNewNote } from '@/notes/newNote'
 import { useAppValue } from '@/shell/store'
 import { EditorPane } from './EditorPane'
 import { type EditorMode, getEditorKind, getEditorModeForKind, paneKeyOf, setEditorModeOverride } from './editorMode'

@@ -146,6 +146,8 @@ it('saves pending editor text whenever a tab is closed or opened', async () => {
   expect(pane.current.tabs.createInCurrentNotebook('markdown')).toBe('ask')
   act(() => pane.current.app.setActiveNote(note('b')))
   await run(() => pane.current.tabs.createInCurrentNotebook('markdown'))
-  expect(pane.current.state).toMatchObject({ activeNote: { id: 'new' }, openNoteTabs: [{ id: 'new' }] })
+  const { activeNote, openNoteTabs } = pane.current.state
+  expect(activeNote).toMatchObject({ contentFormat: 'markdown', notebookId: 'nb' })
+  expect(openNoteTabs).toMatchObject([{ id: activeNote?.id }])
   expect(steps).toHaveLength(4)
 })

@@ -103,7 +103,10 @@ export function NewNodeRow({ entry, level, isWithoutChevron = false, variant, ac
               onChange={(event) => actions.changeNewNode(id, event.target.value)}
               onKeyDown={(event) => {
                 event.stopPropagation()
-                if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void submit()
+                if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+                // The focus moves to the text of a new note, where the key would begin a line.
+                event.preventDefault()
+                void submit()
               }}
               {...fieldProps}
               className="h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"

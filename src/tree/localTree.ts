@@ -83,16 +83,16 @@ function applyWrite(
 ): KnowledgeTreeNode | undefined {
   const note = (body ?? {}) as Partial<LocalNote>
   if (type === 'deleteNote' || note.isTrashed) return undefined
-  const folder = nodes.get(`notebook:${note.notebookId}`)
+  const parent = nodes.get(String(body?.parentId)) ?? nodes.get(`notebook:${note.notebookId}`)
   if (!node) {
-    if (type !== 'createNote' || !(folder || note.notebookId === spaceNotebookId())) return undefined
+    if (type !== 'createNote' || !(parent || note.notebookId === spaceNotebookId())) return undefined
     const now = new Date(enqueuedAt).toISOString()
     // New notes come first, as on the server.
     const defaults = { title: '', isPinned: 0, isFavorite: 0, createdAt: now, updatedAt: now, sortOrder: -enqueuedAt }
-    return noteNode({ ...defaults, ...note, id: noteId } as LocalNote, folder?.id ?? null)
+    return noteNode({ ...defaults, ...note, id: noteId } as LocalNote, parent?.id ?? null)
   }
   const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = note
-  const parentId = folder?.id ?? node.parentId
+  const parentId = parent?.id ?? node.parentId
   const isSame =
     title === node.title && isPinned === node.isPinned && isFavorite === node.isFavorite && parentId === node.parentId
   return isSame ? node : { ...node, title, isPinned, isFavorite, parentId }

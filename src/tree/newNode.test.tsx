@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
 import { changeLanguage } from '@/i18n'
 import { isServerOffline } from '@/lib/serverOffline'
 import { AppProvider } from '@/shell/store'
@@ -99,7 +100,7 @@ it('a folder that is in the tree by now has no second row that is still waiting'
 
 it('naming the first note of an empty space is not interrupted when the tree loads', async () => {
   const list = vi.spyOn(knowledgeTreeApi, 'list').mockResolvedValue({ nodes: [] })
-  const create = vi.spyOn(knowledgeTreeApi, 'createForWorkspace').mockReturnValue(new Promise(() => {}))
+  const create = vi.spyOn(api, 'createNote').mockReturnValue(new Promise(() => {}))
   render(<DesktopKnowledgeTreeHost />, { wrapper: AppProvider })
   await act(treeStore.settled)
   await userEvent.click(screen.getByRole('button', { name: 'Create at the top level' }))
@@ -108,5 +109,5 @@ it('naming the first note of an empty space is not interrupted when the tree loa
   list.mockReturnValue(new Promise(() => {}))
   act(() => void treeStore.reload())
   await userEvent.keyboard(' list{Enter}')
-  expect(create).toHaveBeenCalledWith('personal', expect.objectContaining({ title: 'Shopping list' }))
+  expect(create).toHaveBeenCalledWith(expect.objectContaining({ title: 'Shopping list' }))
 })

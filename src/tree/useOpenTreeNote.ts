@@ -1,4 +1,5 @@
 import { useCallback } from 'react'
+import type { Note } from '@/api/records'
 import type { TextKey } from '@/i18n'
 import { useNoteContext } from '@/notes/commands'
 import { openBeside, openNote } from '@/notes/commands/openNote'
@@ -11,6 +12,8 @@ import type { TreeVariant } from './useTreeNodes'
 
 interface OpenTreeNoteOptions {
   failureKey?: TextKey
+  /** The note was just created here. */
+  note?: Note
   direction?: EditorSplitState['direction']
 }
 
@@ -19,7 +22,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
   const context = useNoteContext()
 
   return useCallback(
-    (node: KnowledgeTreeNode, { failureKey = 'tree.openFailed', direction }: OpenTreeNoteOptions = {}) => {
+    (node: KnowledgeTreeNode, { failureKey = 'tree.openFailed', note, direction }: OpenTreeNoteOptions = {}) => {
       const { resourceId: noteId, title, nodeType } = node
       rememberOpenedNode(node.id)
       if (variant === 'mobile') context.app.setMobileSidebar(false)
@@ -28,6 +31,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
       const options = {
         summary: { title, notebookId: folder?.resourceId ?? '', contentFormat },
         showsFolderInList: true,
+        ...(note && { note, isNew: true }),
         onError: (error: unknown) => toast.error(failureMessage(error, failureKey)),
       } as const
       if (direction) openBeside(context, noteId, direction, options)

@@ -7,14 +7,12 @@ import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { getCurrentWorkspace } from '@/api/session'
 import { pickDocxFile } from '@/files/word/docxFile'
 import { type TextKey, t } from '@/i18n'
-import { codeOf } from '@/lib/errors'
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { useObservableValue } from '@/lib/observableValue'
 import { randomUuid } from '@/lib/randomUuid'
 import { mergeTexts } from '@/lib/threeWayMerge'
-import { finishUnopenedNote } from '@/notes/commands/createNote'
 import { renameNote } from '@/notes/commands/renameNote'
-import { captureTyping, keepTypingForRetry, registerNewNote, shouldOpenNewNote } from '@/notes/newNoteTyping'
+import { registerNewNote } from '@/notes/newNote'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { pickFiles } from '@/platform/pickFile'
@@ -36,7 +34,7 @@ import { nodeTitle } from './nodeTitle'
 import { failureMessage, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
 import type { TreeVariant } from './useTreeNodes'
-import { createWithoutServer, moveWithoutServer, type NewNodeEntry, trashWithoutServer } from './withoutServer'
+import { createDocument, moveWithoutServer, type NewNodeEntry, trashWithoutServer } from './withoutServer'
 
 interface PasswordRequest {
   node: KnowledgeTreeNode
@@ -194,26 +192,23 @@ export function useTreeActions(variant: TreeVariant) {
         const { id, workspaceId, parentId, kind, requestedTitle = title } = entry
         patchNewNode(id, { title, isSaving: true, error: null })
         let node: KnowledgeTreeNode
-        let isQueued = false
-        const typing = kind === 'folder' ? null : captureTyping()
         try {
-          const request = { parentId, nodeType: kind, title: requestedTitle, id }
-          const create = () => knowledgeTreeApi.createForWorkspace(workspaceId, request)
+          if (kind !== 'folder') {
+            const note = await createDocument({ ...entry, title })
+            removeNewNode(id)
+            registerNewNote(id, 'text')
+            openNote(noteNode(note, parentId), { note })
+            app.refreshNotes()
+            return null
+          }
+          const create = () =>
+            knowledgeTreeApi.createForWorkspace(workspaceId, { parentId, nodeType: kind, title: requestedTitle, id })
           // A cancelled folder is retried until confirmed, so that it can be deleted.
           const shouldGiveUp = (error: unknown) => !cancelledIds.has(id) && classifyFailure(error) === 'offline'
-          node = await (kind === 'folder' ? createFolder(id, create, shouldGiveUp) : create()).catch(async (error) => {
-            if (codeOf(error) === 'NOTE_ID_CONFLICT') return recoverCreatedNote(id, parentId, title)
-            const queuedNode =
-              classifyFailure(error) !== 'rejected' ? await createWithoutServer({ ...entry, title }) : undefined
-            if (!queuedNode) throw error
-            isQueued = true
-            return queuedNode
-          })
+          node = await createFolder(id, create, shouldGiveUp)
         } catch (error) {
-          if (typing) keepTypingForRetry(typing)
           if (cancelledIds.has(id)) return null
           const message = failureMessage(error, 'tree.create.failed')
-          // Only folders: the server recognizes documents by their id.
           const mayExist = kind === 'folder' && classifyFailure(error) !== 'rejected'
           patchNewNode(id, { isSaving: false, error: message, requestedTitle: mayExist ? requestedTitle : undefined })
           // The name field is in another space, so the error isn't visible there.
@@ -221,11 +216,9 @@ export function useTreeActions(variant: TreeVariant) {
           return null
         }
         if (cancelledIds.has(id)) {
-          if (typing) keepTypingForRetry(typing)
           await attempt(async () => {
-            if (isQueued) await trashWithoutServer(node, notes)
             // Keeps content that others have added meanwhile.
-            else await knowledgeTreeApi.remove(node.id, 'promote')
+            await knowledgeTreeApi.remove(node.id, 'promote')
             await reloadAfterChange('node-deleted')
           }, 'tree.delete.failed')
           return null
@@ -233,22 +226,15 @@ export function useTreeActions(variant: TreeVariant) {
         if (requestedTitle !== title) {
           await attempt(() => knowledgeTreeApi.update(node.id, { title }).then(() => {}), 'tree.renameFailed')
         }
-        const isInCurrentSpace = getCurrentWorkspace() === workspaceId
-        if (!typing) {
-          if (isInCurrentSpace) toast.success(t('tree.create.folderCreated'))
-        } else if (isInCurrentSpace && shouldOpenNewNote(typing)) {
-          registerNewNote(node.resourceId, 'text', typing)
-          openNote(node, { failureKey: 'tree.create.openFailed' })
-        } else await finishUnopenedNote({ app, getState }, { id: node.resourceId, version: 1, title }, typing, title)
-        if (!isInCurrentSpace) {
+        if (getCurrentWorkspace() !== workspaceId) {
           removeNewNode(id)
           return null
         }
-        if (isQueued) app.refreshNotes()
-        else await reloadAfterChange('node-created-inline')
+        toast.success(t('tree.create.folderCreated'))
+        await reloadAfterChange('node-created-inline')
         // The name field stays until the new node is in the tree.
         removeNewNode(id)
-        return kind === 'folder' ? node : null
+        return node
       },
 
       rename: async (node: KnowledgeTreeNode): Promise<void> => {
@@ -439,13 +425,6 @@ async function pickDocuments(kind: TreeImportKind): Promise<readonly File[]> {
 const isNamed = ({ title, kind }: NewNodeEntry) => !['', defaultNodeTitle(kind)].includes(title.trim())
 
 const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
-
-/** For a document that an earlier request has created, whose response was lost. Renames it if the title has changed. */
-async function recoverCreatedNote(id: string, parentId: string | null, title: string): Promise<KnowledgeTreeNode> {
-  const node = noteNode(await api.getNote(id), parentId)
-  if (node.title !== title) await knowledgeTreeApi.update(node.id, { title })
-  return { ...node, title }
-}
 
 async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'promote' | null> {
   const { nodes } = treeStore.get()

@@ -1,9 +1,8 @@
-import { api } from '@/api'
-import { personalWorkspace } from '@/api/session'
+import type { Note } from '@/api/records'
 import type { NoteListActions } from '@/notes/noteActions'
 import { spaceNotebookId } from '@/notes/notebookPaths'
-import { noteNode } from './localTree'
-import type { KnowledgeTreeNode, NodeKind } from './model'
+import { createNoteAtOnce } from '@/offline'
+import { getNodeAncestors, type KnowledgeTreeNode, type NodeKind } from './model'
 import { treeStore } from './treeStore'
 
 /*
@@ -48,28 +47,16 @@ export async function moveWithoutServer(
 
 const find = (id: string | null) => treeStore.get().nodes.find((node) => node.id === id)
 
-/** Queues a new document. If the server has created it already, returns that one. */
-export async function createWithoutServer({
-  id,
-  workspaceId,
-  parentId,
-  kind,
-  title,
-}: NewNodeEntry): Promise<KnowledgeTreeNode | undefined> {
+/** Creates a document, which is in the tree and can be opened before the server knows it. */
+export function createDocument({ id, workspaceId, parentId, kind, title }: NewNodeEntry): Promise<Note> {
   const parent = find(parentId)
-  if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
+  const folder = parent && [...getNodeAncestors(parent, treeStore.get().nodes), parent].findLast(isNotebook)
   const note = {
     id,
-    notebookId: parent?.resourceId ?? spaceNotebookId(workspaceId),
+    notebookId: folder?.resourceId ?? spaceNotebookId(workspaceId),
     title,
     ...(kind === 'markdown' && { contentFormat: 'markdown' as const }),
-    ...(!parent && workspaceId !== personalWorkspace && { workspaceId }),
+    ...(parent && !isNotebook(parent) && { parentId: parent.id }),
   }
-  // Queued after 1 ms, since the user has already waited for the tree's request.
-  const request = api.createNote(note, 1)
-  const stored = await request.catch((error) => {
-    if (error.code !== 'NOTE_ID_CONFLICT') throw error
-    return api.getNote(id)
-  })
-  return noteNode(stored, parentId)
+  return createNoteAtOnce(note, workspaceId)
 }

@@ -21,11 +21,10 @@ export interface HiddenTextField {
 }
 
 /** Creates the field and focuses it. */
-export function openHiddenTextField(text = ''): HiddenTextField {
+export function openHiddenTextField(): HiddenTextField {
   const element = document.createElement('textarea')
   let isComposing = false
   let lastComposedAt = Number.NEGATIVE_INFINITY
-  element.value = text
   // As in titles: browsers reset the input method when the focus moves to a field of another kind.
   element.autocomplete = 'off'
   element.spellcheck = false

@@ -23,8 +23,6 @@ import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { withBase } from '../updateBody'
 import { type SortPosition, sendOrder } from './notebooks'
 
-/** Milliseconds until a new note opens without a response of the server. */
-export const newNoteTimeout = 1000
 /** Upper bound for the characters of `content` and `contentText` in one request. */
 const maxTextLength = 20_000_000
 
@@ -32,6 +30,8 @@ export type NewNote = Pick<Note, 'notebookId'> &
   Partial<Note> & {
     /** The note that this one was copied from. Only the attachments that the new note uses are copied. */
     copyOf?: string
+    /** The tree node above, for notes below other notes. */
+    parentId?: string
     /** The note is an import, which the administrator may have disabled. */
     isImport?: true
   }
@@ -113,12 +113,11 @@ export const noteRoutes = {
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getList<NoteHeading>(route`/notes/${id}/headings`),
-  /** The client sets the id, so that a repeated request creates no second note. `queueTimeout`: in milliseconds. */
-  createNote: (note: NewNote, queueTimeout?: number) =>
+  /** The client sets the id, so that a repeated request creates no second note. */
+  createNote: (note: NewNote) =>
     apiRequest<Note>('/notes', {
       method: 'POST',
       body: JSON.stringify(withoutLongPlainText({ ...note, id: note.id || randomUuid() })),
-      queueTimeout,
     }),
   /** Wrapped by the save chain (`offline/saveChain/install.ts`), which every save has to pass. */
   updateNote: async (id: string, changes: NoteChange) =>

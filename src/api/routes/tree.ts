@@ -5,7 +5,6 @@ import { readConnectionId } from '../request'
 import { alwaysWorkspaceQuery, keepEmpty, route, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { type JsonRequestArguments, withBase } from '../updateBody'
-import { newNoteTimeout } from './notes'
 
 export interface NewTreeNode {
   /** null for a root. */
@@ -59,12 +58,8 @@ export const treeRequests = {
   listShared: (workspaceId: string) =>
     send<TreeAnswer>(withQuery('/shared-with-me', { workspaceId: keepEmpty(workspaceId) })),
 
-  create: <Node>(workspaceId: string, body: NewTreeNode) => {
-    // Offline, only notes can be created, and not below other notes (`src/tree/withoutServer.ts`).
-    const isStoredLocally = !!body.id && body.nodeType !== 'folder' && !body.parentId?.startsWith('note:')
-    const options = isStoredLocally ? { isStoredLocally, timeout: newNoteTimeout } : {}
-    return sendWith<Node>(withQuery('/nodes', { workspaceId: keepEmpty(workspaceId) }), options, 'POST', body)
-  },
+  create: <Node>(workspaceId: string, body: NewTreeNode) =>
+    send<Node>(withQuery('/nodes', { workspaceId: keepEmpty(workspaceId) }), 'POST', body),
   update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
     send<unknown>(withQuery(route`/nodes/${id}`, alwaysWorkspaceQuery()), 'PATCH', withBase(patch, 'one value')),
   move: (id: string, body: { parentId: string | null }) =>

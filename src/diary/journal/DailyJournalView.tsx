@@ -31,10 +31,10 @@ import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { excerptNoteContent, notePlainText } from '@/notes/journals/excerpt'
 import { getOrCreateJournal, type JournalScope, resolveJournalScope } from '@/notes/journals/journals'
-import { captureTyping, keepTypingForRetry, registerNewNote } from '@/notes/newNoteTyping'
-import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
+import { catchEarlyTyping, registerNewNote, takeEarlyTyping } from '@/notes/newNote'
+import { spaceNotebookId } from '@/notes/notebookPaths'
+import { createNoteAtOnce } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import { failureMessage } from '@/tree/treeStore'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -95,25 +95,26 @@ export function DailyJournalView({
   const children = node ? nodes.filter(({ parentId, isDeleted }) => parentId === node.id && isDeleted === 0) : []
   const spaceLabel = t(isWorkspaceJournal ? 'dailyRecords.workspace' : 'dailyRecords.personal')
 
-  const openJournalNote = (journalNote: Note) => {
+  const openJournalNote = (journalNote: Note, isNew = false) => {
     switchWorkspace(journalNote.workspaceId || personalWorkspace)
-    openNote(journalNote.id, { note: journalNote, showsFolderInList: true })
+    openNote(journalNote.id, { note: journalNote, isNew, showsFolderInList: true })
   }
 
   const openJournal = async () => {
     setOpening(true)
-    const typing = canWrite && !note?.contentText ? captureTyping() : null
+    const startsWriting = canWrite && !note?.contentText
+    if (startsWriting) catchEarlyTyping()
     try {
       const entry = await getOrCreateJournal(selectedDate, scope)
       const journal = await api.getNote(entry.id)
-      if (typing) registerNewNote(journal.id, 'text', typing)
+      if (startsWriting) registerNewNote(journal.id, 'text')
       openJournalNote(journal)
       const [openedKey, createdKey] = isWorkspaceJournal
         ? (['dailyRecords.openedWorkspace', 'dailyRecords.createdWorkspace'] as const)
         : (['dailyRecords.opened', 'dailyRecords.created'] as const)
       toast.success(t(entry.existed ? openedKey : createdKey))
     } catch (error) {
-      if (typing) keepTypingForRetry(typing)
+      takeEarlyTyping()
       toast.error(failureMessage(error, 'dailyRecords.createFailed'))
     }
     setOpening(false)
@@ -129,21 +130,14 @@ export function DailyJournalView({
       return
     }
     setCreatingChild(true)
-    const typing = captureTyping()
     try {
       const title = t('dailyRecords.newChild')
-      const child = await knowledgeTreeApi.createForWorkspace(getJournalSpace(scope), {
-        parentId: node.id,
-        nodeType: 'note',
-        title,
-      })
-      notifyKnowledgeTreeChanged('daily-record-child-created')
-      const childNote = await api.getNote(String(child.resourceId))
-      registerNewNote(childNote.id, 'title', typing)
-      openJournalNote(childNote)
+      const { notebookId } = note ?? { notebookId: spaceNotebookId(getJournalSpace(scope)) }
+      const child = await createNoteAtOnce({ notebookId, parentId: node.id, title }, getJournalSpace(scope))
+      registerNewNote(child.id, 'title')
+      openJournalNote(child, true)
       toast.success(t('dailyRecords.childCreated'))
     } catch (error) {
-      keepTypingForRetry(typing)
       toast.error(failureMessage(error, 'dailyRecords.childFailed'))
     }
     setCreatingChild(false)

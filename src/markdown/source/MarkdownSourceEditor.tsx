@@ -16,7 +16,7 @@ import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { clamp } from '@/lib/clamp'
 import { formatNumber } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
-import { isNewNote } from '@/notes/newNoteTyping'
+import { isNewNote } from '@/notes/newNote'
 import { isInCurrentSpace } from '@/notes/notebookPaths'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
@@ -114,10 +114,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   useEffect(() => {
     if (view) moveCaretBelowHeading()
   }, [view])
-  useInitialCaret(inputs.startAt, view !== null && editable, title.input, (typed) => {
-    view?.focus()
-    if (typed) view?.dispatch(view.state.replaceSelection(typed), { userEvent: 'input.type' })
-  })
+  useInitialCaret(inputs.startAt, view !== null && editable, title.input, () => view?.focus())
 
   const { searchQuery } = inputs
   useEffect(() => {

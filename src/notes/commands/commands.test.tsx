@@ -1,10 +1,10 @@
-import { act, renderHook, waitFor } from '@testing-library/react'
-import userEvent from '@testing-library/user-event'
+import { act, renderHook } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { on, type SornaEvents } from '@/lib/events'
+import { wait } from '@/lib/wait'
 import { setEditedInDocument } from '@/offline'
 import { ancestryOf, descendsFrom } from '@/offline/mergeBase/ancestry'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
@@ -94,7 +94,7 @@ it('opens a note in a locked folder only after the folder password was entered',
 it('creates a note and opens it in a tab without loading it again', async () => {
   vi.spyOn(api, 'createNote').mockImplementation(async (fields) => note('new', fields as Partial<Note>))
   const page = show()
-  await act(() => createNote(page.current.context, { notebookId: 'nb', title: 'New' }))
+  await act(() => createNote(page.current.context, { id: 'new', notebookId: 'nb', title: 'New' }))
   await settle()
   expect(heard).toEqual(['hand over'])
   expect(page.current.state).toMatchObject({ activeNote: { title: 'New' }, openNoteTabs: [{ id: 'new' }] })
@@ -103,24 +103,17 @@ it('creates a note and opens it in a tab without loading it again', async () => 
   expect(descendsFrom(ancestryOf('new', version), 'content', content), 'first words have a beginning').toBe(true)
 })
 
-it('creates one note for a double press, and another one after the user has started to write', async () => {
-  const answers: (() => void)[] = []
-  vi.spyOn(api, 'updateNote').mockImplementation(async (id, change) => note(id, change))
-  const create = vi
-    .spyOn(api, 'createNote')
-    .mockImplementation(
-      (fields) => new Promise((resolve) => answers.push(() => resolve(note(`new ${answers.length}`, fields as Note)))),
-    )
+it('creates one note for a double click, and another one for a later press', async () => {
+  const create = vi.spyOn(api, 'createNote').mockImplementation(async (fields) => note('new', fields as Partial<Note>))
   const page = show()
   const press = () => createNote(page.current.context, { notebookId: 'nb', title: 'New' })
-  const pressed = [press(), press(), press()]
-  await userEvent.keyboard('Words')
-  pressed.push(press())
-  await waitFor(() => expect(create).toHaveBeenCalledTimes(2))
-  await act(async () => {
-    for (const answer of answers) answer()
-    await Promise.all(pressed)
-  })
+  const endDoubleClick = () => act(() => wait(600))
+  await endDoubleClick()
+  await act(() => Promise.all([press(), press()]))
+  expect(create).toHaveBeenCalledOnce()
+  await endDoubleClick()
+  await act(press)
+  expect(create).toHaveBeenCalledTimes(2)
 })
 
 it('shows a changed flag and title everywhere, and no refused change', async () => {

@@ -1,22 +1,15 @@
 import { api } from '@/api'
 import type { Note, NoteListItem } from '@/api/records'
-import { type NewNote, newNoteTimeout } from '@/api/routes/notes'
+import type { NewNote } from '@/api/routes/notes'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
+import { createNoteAtOnce } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { expandPastes } from '@/ui/hiddenTextField'
-import {
-  type CapturedTyping,
-  captureTyping,
-  keepTypingForRetry,
-  registerNewNote,
-  shouldOpenNewNote,
-} from '../newNoteTyping'
+import { catchEarlyTyping, isNewNote, registerNewNote, takeEarlyTyping } from '../newNote'
 import type { NoteContext } from './context'
 import { resolveDefaultNotebook } from './defaultNotebook'
-import { openNote } from './openNote'
-import { renameNote } from './renameNote'
+import { type OpenNoteOptions, openNote } from './openNote'
 
 export type NoteCreateKind = 'normal' | 'markdown' | 'word'
 
@@ -30,9 +23,11 @@ interface CreateNoteOptions {
 /** Without `notebookId`, the default notebook is used. */
 type NewNoteFields = Omit<NewNote, 'notebookId'> & { notebookId?: string }
 
-/** The note being created. Pressing again before it opens, without having typed, doesn't create another one. */
-let pendingCreation: { requestKey: string; typing: CapturedTyping; promise: Promise<Note | null> } | null = null
+/** Milliseconds in which a second press is part of a double click, and creates no second note. */
+const doubleClickTime = 500
+let pendingCreation: Promise<Note | null> | null = null
 
+/** Whether a note is about to open. Right after the start, this takes a moment because the folders are still loading. */
 export const isCreatingNote = () => pendingCreation !== null
 
 /** Creates a note, adds it to the list and opens it. Returns `null` after a failure that was shown to the user. */
@@ -41,75 +36,49 @@ export async function createNote(
   fields: NewNoteFields,
   options: CreateNoteOptions = {},
 ): Promise<Note | null> {
-  if (options.hasText) return createAndOpenNote(context, fields, options, null)
-  const requestKey = JSON.stringify([getCurrentWorkspace(), fields])
-  if (pendingCreation?.requestKey === requestKey && !pendingCreation.typing.value) return pendingCreation.promise
-  const typing = captureTyping()
-  const promise = createAndOpenNote(context, fields, options, typing)
-  pendingCreation = { requestKey, typing, promise }
-  const note = await promise
-  if (pendingCreation?.typing === typing) pendingCreation = null
-  return note
+  if (options.hasText) return createAndOpenNote(context, fields, options)
+  if (!pendingCreation) catchEarlyTyping()
+  pendingCreation ??= createAndOpenNote(context, fields, options).then((note) => {
+    if (!note || !isNewNote(note.id)) takeEarlyTyping()
+    setTimeout(() => {
+      pendingCreation = null
+    }, doubleClickTime)
+    return note
+  })
+  return pendingCreation
 }
 
 async function createAndOpenNote(
   context: NoteContext,
   fields: NewNoteFields,
-  { showsFolderInList = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions,
-  typing: CapturedTyping | null,
+  { showsFolderInList = false, hasText = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions,
 ): Promise<Note | null> {
   try {
     const workspaceId = getCurrentWorkspace()
-    const previousNoteId = getOpenNoteId(context)
     const notebookId = fields.notebookId ?? (await resolveDefaultNotebook(context))
-    if (!notebookId) {
-      if (typing) keepTypingForRetry(typing)
-      return null
-    }
-    const created = await api.createNote({ ...fields, notebookId }, typing ? newNoteTimeout : undefined)
-    const isSameWorkspace = getCurrentWorkspace() === workspaceId
-    if (typing) {
-      if (!isSameWorkspace || !shouldOpenNewNote(typing, getOpenNoteId(context) !== previousNoteId)) {
-        await finishUnopenedNote(context, created, typing)
-        return created
-      }
-      registerNewNote(created.id, 'title', typing)
-    }
-    return isSameWorkspace ? await showNewNote(context, created, showsFolderInList) : created
+    if (!notebookId) return null
+    const create = hasText ? api.createNote : createNoteAtOnce
+    const isFavorite = context.getState().viewMode === 'favorites' ? 1 : 0
+    const created = await create({ ...fields, notebookId, isFavorite })
+    if (getCurrentWorkspace() !== workspaceId) return created
+    if (!hasText) registerNewNote(created.id, 'title')
+    return await showNewNote(context, created, { showsFolderInList, isNew: !hasText })
   } catch (error) {
-    if (typing) keepTypingForRetry(typing)
     console.error('创建笔记失败:', error)
     toast.error(messageOf(error, t(failureKey)))
     return null
   }
 }
 
-function getOpenNoteId({ getState }: NoteContext): string | undefined {
-  const { activeNote, noteLoadingState } = getState()
-  return noteLoadingState.pendingNoteId ?? activeNote?.id
-}
-
-/**
- * Finishes a note that doesn't open because the user is writing elsewhere or has changed the space. What they typed for
- * it is added to its title, after `name`.
- */
-export async function finishUnopenedNote(
-  context: Pick<NoteContext, 'app' | 'getState'>,
-  created: Pick<Note, 'id' | 'version' | 'title'>,
-  typing: CapturedTyping,
-  name = '',
-): Promise<void> {
-  const typed = expandPastes(typing.value).trim().replaceAll(/\s+/g, ' ')
-  if (typed && (await renameNote(context, created, `${name} ${typed}`.trim())) !== null) keepTypingForRetry(typing)
-  context.app.refreshNotes()
-  void context.app.refreshNotebooks()
-}
-
-export async function showNewNote(context: NoteContext, created: Note, showsFolderInList = false): Promise<Note> {
+export async function showNewNote(
+  context: NoteContext,
+  created: Note,
+  options: Pick<OpenNoteOptions, 'showsFolderInList' | 'isNew'> = {},
+): Promise<Note> {
   const { app, getState } = context
   const note = getState().viewMode === 'favorites' ? await saveAsFavorite(created) : created
   app.addNoteToList(toNoteListItem(note))
-  openNote(context, note.id, { note, showsFolderInList })
+  openNote(context, note.id, { note, ...options })
   void app.refreshNotebooks()
   return note
 }

@@ -17,11 +17,13 @@ import { findLockedFolder } from '../lockedNotebooks'
 import { isOutsideFolders } from '../notebookPaths'
 import { type NoteContext, useNoteContext } from './context'
 
-interface OpenNoteOptions {
+export interface OpenNoteOptions {
   /** Known fields, shown while the note loads. */
   summary?: Partial<PendingNoteSummary>
   /** The complete note, if it is already available. Nothing is loaded then. */
   note?: Note
+  /** `note` was just created here: it opens immediately, and nothing replaces what the user types. */
+  isNew?: boolean
   showsFolderInList?: boolean
   /** The previously open note has already saved its text. */
   isPreviousSaved?: boolean
@@ -31,7 +33,7 @@ interface OpenNoteOptions {
 /** Opens a note. For a note in a locked folder, the user enters the folder password first. */
 export function openNote(context: NoteContext, noteId: string, options: OpenNoteOptions = {}): void {
   const { app, getState, loader, hasTabs } = context
-  const { summary, note, showsFolderInList = false, isPreviousSaved = false, onError } = options
+  const { summary, note, isNew = false, showsFolderInList = false, isPreviousSaved = false, onError } = options
   function showFolderAndTab(opened: Note): void {
     if (showsFolderInList) {
       app.clearSelectedTags()
@@ -49,12 +51,13 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
     return
   }
   if (!isPreviousSaved) announce('sorna:before-note-switch')
-  const noteInSecondPane = findShownNote(getState(), noteId)
-  if (noteInSecondPane) {
-    // The second pane has the latest text.
+  // The second pane has the latest text.
+  const loadedNote = findShownNote(getState(), noteId) ?? (isNew ? note : undefined)
+  if (loadedNote) {
+    if (isNew) rememberServerText(loadedNote)
     if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
-    app.setActiveNote(applyLargeRichTextPolicy(noteInSecondPane))
-    showFolderAndTab(noteInSecondPane)
+    app.setActiveNote(applyLargeRichTextPolicy(loadedNote))
+    showFolderAndTab(loadedNote)
     return
   }
   const listedNote = note ?? notes.find(({ id }) => id === noteId)

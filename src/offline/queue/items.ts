@@ -157,6 +157,10 @@ export function persistQueue(items: readonly OfflineQueueItem[], scope = getOffl
 /** Includes collaboratively edited notes with unsent text, which aren't in the queue: each counts as one. */
 export const countQueuedWrites = () => loadOfflineQueue().length + countWaitingSharedNotes()
 
+/** Whether the server doesn't know the note yet. */
+export const isCreationQueued = (noteId: string) =>
+  loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
+
 export function listFailedQueueItems(): OfflineQueueItem[] {
   return loadOfflineQueue().filter(
     (item) => isVersionConflictItem(item) || item.blocked || !!item.errorCode || item.retryCount > 0,
@@ -239,6 +243,7 @@ const isNoteRoute = (path: string) => /^\/notes\/[^/]+$/.test(path)
 export function shouldQueueOffline(path: string, method: string, error: unknown): boolean {
   if (!['POST', 'PUT', 'DELETE'].includes(method.toUpperCase())) return false
   if (path !== '/notes' && !isNoteRoute(path)) return false
+  if (statusOf(error) === 404) return isCreationQueued(path.slice(path.lastIndexOf('/') + 1))
   return isNetworkLikeError(error) || (statusOf(error) ?? 0) >= 500
 }
 

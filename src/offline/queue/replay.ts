@@ -222,7 +222,8 @@ class Delivery {
   private removeLostLocation({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
     const isNew = type === 'createNote'
     if (refusal.status !== 404 && !(isNew && isNoteInaccessible(refusal))) return false
-    const field = body?.notebookId !== undefined ? 'notebookId' : isNew && body?.workspaceId ? 'workspaceId' : undefined
+    const locations = isNew ? (['parentId', 'notebookId', 'workspaceId'] as const) : (['notebookId'] as const)
+    const field = locations.find((name) => body?.[name] !== undefined)
     if (!field) return false
     this.changeItem((stored) => {
       if (stored.body?.[field] !== body?.[field]) return stored
@@ -230,7 +231,8 @@ class Delivery {
       return { ...stored, body: rest }
     })
     // The user doesn't expect the note in the personal space.
-    const isMovedToPersonalSpace = field === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
+    const isMovedToPersonalSpace =
+      field === 'workspaceId' || (refusal.status === 403 && field === 'notebookId' && !body?.workspaceId)
     if (isMovedToPersonalSpace) toast.info(t('offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
     return true
   }
@@ -417,7 +419,8 @@ function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
 function asUpdate(item: OfflineQueueItem, server: Note): OfflineQueueItem {
   if (item.type !== 'createNote') return item
   function differs([name, value]: [string, unknown]): boolean {
-    return isTextField(name) || (name !== 'id' && name !== 'workspaceId' && value !== server[name as keyof Note])
+    const isLocation = ['id', 'parentId', 'workspaceId'].includes(name)
+    return isTextField(name) || (!isLocation && value !== server[name as keyof Note])
   }
   const body = { ...Object.fromEntries(Object.entries(item.body ?? {}).filter(differs)), version: 1 }
   return { ...item, type: 'updateNote', method: 'PUT', url: `/notes/${item.noteId}`, body, merged: undefined }

@@ -12,7 +12,7 @@ import { confirmDrafts, withConfirmedText } from '../drafts/drafts'
 import { rememberServerText } from '../mergeBase/ancestry'
 import { flushMergeBase } from '../mergeBase/mergeBases'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from '../mergeBase/snapshots'
-import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
+import { isCreationQueued, isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
 import { isReady } from '../store/db'
 import { getAllNotes, getNote, isNoteDetailCached, putTextUnlessOlder } from '../store/notes'
 import { localNoteWithUnsentText, serverNoteWithUnsentText } from './notesWithUnsentText'
@@ -169,7 +169,7 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
   async function sendRequest(): Promise<Note> {
     const answer = await network().catch((error) => {
       // The server can't know a note whose creation is still queued.
-      if (statusOf(error) === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
+      if (statusOf(error) === 404 && isCreationQueued(noteId)) throw new TypeError('offline')
       throw error
     })
     clearOfflineSnapshot(noteId)
@@ -191,10 +191,6 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
     console.warn('[offlineRead] hydrate cached attachments failed', error)
   }
   return note
-}
-
-function isCreationWaiting(noteId: string): boolean {
-  return loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
 }
 
 async function readLocalNote(noteId: string): Promise<Note> {

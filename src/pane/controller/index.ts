@@ -17,7 +17,7 @@ import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { isNewNote } from '@/notes/newNoteTyping'
+import { isNewNote } from '@/notes/newNote'
 import { type ConflictResolvedDetail, onConversion } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import {

@@ -26,7 +26,6 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { NoteBlockSummary } from '@/api/routes/blocks'
-import { newNoteTimeout } from '@/api/routes/notes'
 import { getTokenUserId } from '@/api/session'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
@@ -35,6 +34,7 @@ import { messageOf, statusOf } from '@/lib/errors'
 import { isComposing } from '@/lib/isComposing'
 import { useLatest } from '@/lib/useLatest'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { createNoteAtOnce } from '@/offline'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
@@ -159,16 +159,13 @@ export function NoteLinkPicker({ position, query, source, onSelect, onClose }: N
         title,
         updatedAt,
         notebookId: createdNotebookId,
-      } = await api.createNote(
-        {
-          notebookId: source.notebookId,
-          title: searchText,
-          contentFormat: 'tiptap-json',
-          content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
-          contentText: '',
-        },
-        newNoteTimeout,
-      )
+      } = await createNoteAtOnce({
+        notebookId: source.notebookId,
+        title: searchText,
+        contentFormat: 'tiptap-json',
+        content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
+        contentText: '',
+      })
       latestSelect.current({ id, title, notebookId: createdNotebookId, updatedAt }, null)
     } catch (error) {
       toast.error(messageOf(error, t('noteList.createFailed')))

@@ -1,0 +1,33 @@
+import { api } from '@/api/client'
+import { optimisticOfflineWrite } from '@/api/offlineWrites'
+import type { Note } from '@/api/records'
+import type { NewNote } from '@/api/routes/notes'
+import { getCurrentWorkspace } from '@/api/session'
+import { announce } from '@/lib/events'
+import { randomUuid } from '@/lib/randomUuid'
+import { isCreationQueued } from './queue/items'
+import { sendQueue } from './sync/syncEngine'
+
+/**
+ * Creates a note on this device, so that the user can write without waiting for the server, and queues the request that
+ * creates it there. Waits for the server only if the request can't be stored.
+ */
+export async function createNoteAtOnce(fields: NewNote, workspaceId = getCurrentWorkspace()): Promise<Note> {
+  const note = { ...fields, id: fields.id ?? randomUuid() }
+  const created = optimisticOfflineWrite('/notes', 'POST', JSON.stringify(note), workspaceId, null)
+  if (!created) return api.createNote(note)
+  if (navigator.onLine !== false) void sendQueue().then(announceNewNote)
+  return created as unknown as Note
+}
+
+/** Call before requests that the server refuses until it knows the note, such as uploads. */
+export async function sendNewNote(noteId: string): Promise<void> {
+  // A running replay may have begun before the note was queued.
+  for (let attempt = 0; attempt < 2 && isCreationQueued(noteId); attempt += 1) await sendQueue()
+}
+
+/** The server's lists have the user's permissions and the folder's number of notes. */
+function announceNewNote(): void {
+  announce('sorna:notes-changed')
+  announce('sorna:knowledge-tree-changed', { reason: 'note-created' })
+}
