@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync, readFileSync } from 'node:fs'
-import { chmod, copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, copyFile, mkdir, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import SqliteDatabase from 'better-sqlite3'
@@ -131,22 +131,24 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     const checked = await check(filename)
     try {
       const { inspection, databasePath } = checked
-      const storedFiles = listReferencedFiles(databasePath)
-      const archiveEntries = checked.archive?.entries
-      const absent: typeof storedFiles = []
       const packedFiles = { attachments: 0, fonts: 0 }
-      for (const file of storedFiles) {
-        const isPacked = archiveEntries?.has(`files/${files.relativePath(file.id)}`)
-        if (isPacked) packedFiles[file.isFont ? 'fonts' : 'attachments'] += 1
-        else if (!existsSync(files.diskPath(file.id)) && (await files.sizeOf(file.id)) === 0) absent.push(file)
+      const otherFiles = listReferencedFiles(databasePath).filter(({ id, isFont }) => {
+        const isPacked = checked.archive?.entries.has(`files/${files.relativePath(id)}`)
+        if (isPacked) packedFiles[isFont ? 'fonts' : 'attachments'] += 1
+        return !isPacked
+      })
+      const sizes = new Map<string, number | undefined>()
+      let { findSize } = files
+      async function readSize({ id }: { id: string }): Promise<void> {
+        const size = findSize(id).catch(() => {
+          // The bucket doesn't answer. The database replaces it from now on, or each file would wait for the timeout.
+          findSize = files.sizeOf
+          return findSize(id)
+        })
+        sizes.set(id, await size)
       }
-      // This server's bucket may have them, too.
-      const found = new Set<string>()
-      const findInBucket = async ({ id }: { id: string }) => {
-        if (await files.findSize(id).catch(() => 0)) found.add(id)
-      }
-      await forEachConcurrent(absent, findInBucket, 16)
-      const missing = absent.filter(({ id }) => !found.has(id)).map(({ name }) => name)
+      await forEachConcurrent(otherFiles, readSize, 16)
+      const missing = otherFiles.filter(({ id }) => sizes.get(id) === undefined).map(({ name }) => name)
       const countRows = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
       const currentTables = new Set(
         db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[],
@@ -161,7 +163,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
           })),
           files: { ...packedFiles, plugins: 0 },
           schemaVersion: inspection.migrations.length,
-          warnings: warningsFor(missing, checked).map(localize),
+          warnings: warningsFor(missing, checked, db).map(localize),
         },
       }
     } finally {
@@ -174,9 +176,12 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     filename: string,
     { onProgress, buildResult, ...jobInfo }: RestoreRequest<T>,
   ): Promise<T> {
-    const checked = await check(filename)
+    // The backup may have files that are deleted in the meantime. On success, they are kept until the restart.
+    const allowRemovals = files.postponeRemovals()
+    let checked: CheckedBackup | undefined
     let hasBegun = false
     try {
+      checked = await check(filename)
       await addMissingFiles(checked.archive, onProgress)
       hasBegun = beginRestore()
       const nextPath = newDatabasePath(settings.dataFolder)
@@ -196,9 +201,10 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       return result
     } catch (error) {
       if (hasBegun) cancelRestore()
+      allowRemovals()
       throw error
     } finally {
-      await checked.cleanUp()
+      await checked?.cleanUp()
     }
   }
 
@@ -221,23 +227,20 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     services.restoreGate.open()
   }
 
-  /** Existing files are kept, since files never change. The bucket is asked, because it may have lost some. */
+  /** Afterwards, all files of the archive are on the disk, since a bucket may have lost its own. */
   async function addMissingFiles(archive: Archive | undefined, onProgress?: OnProgress): Promise<void> {
     const entries = [...(archive?.entries.values() ?? [])].filter(({ name }) => name.startsWith('files/'))
-    let hasBucketFailed = false
     for (const [index, entry] of entries.entries()) {
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: entries.length, message: '' })
       const id = entry.name.split('/').pop() ?? ''
       if (entry.name !== `files/${files.relativePath(id)}` || !/^[\w-]+$/.test(id)) continue
-      const size = await (hasBucketFailed ? files.sizeOnDisk(id) : files.findSize(id)).catch(() => {
-        // All files that should be there are added, without waiting for it again.
-        hasBucketFailed = true
-      })
-      if (size === entry.size) continue
-      const received = await files.receive(await entry.open())
-      await received.commit(id)
-      // It counts as local again.
-      db.prepare('DELETE FROM file_places WHERE fileId = ?').run(id)
+      // Files never change.
+      if ((await files.sizeOnDisk(id)) !== entry.size) {
+        const received = await files.receive(await entry.open())
+        await received.commit(id)
+      }
+      // An unused copy: the next round compares it with the bucket. It may have left the disk already.
+      await utimes(files.diskPath(id), 0, 0).catch(() => undefined)
     }
   }
 
@@ -262,7 +265,9 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
              WHERE id NOT IN (SELECT id FROM main.attachments UNION SELECT id FROM main.fonts)`,
           )
           .run(preRestore)
-        next.exec('DELETE FROM gone_files WHERE id IN (SELECT id FROM kept_files UNION SELECT id FROM attachments)')
+        next.exec(`INSERT OR IGNORE INTO gone_files SELECT id FROM old.gone_files;
+          DELETE FROM gone_files WHERE id IN (
+            SELECT id FROM kept_files UNION SELECT id FROM attachments UNION SELECT id FROM fonts)`)
       })()
       next.exec('DETACH old')
       next.pragma('journal_mode = DELETE')
@@ -357,13 +362,15 @@ function toBackupError(error: unknown): Error {
   })
 }
 
-/** The buckets that have files of this database. Older databases have no such table. */
-function findBuckets(database: string): string[] {
+/** The buckets with files of the backup that were never configured here. Older backups have no such table. */
+function findUnknownBuckets(database: string, db: Database): string[] {
+  const sql = "SELECT DISTINCT rtrim(endpoint, '/') || '/' || bucket FROM file_storages"
+  const known = db.prepare(sql).pluck().all()
   const backup = new SqliteDatabase(database, { readonly: true })
   try {
     if (!backup.prepare("SELECT 1 FROM sqlite_master WHERE name = 'file_places'").get()) return []
-    const sql = 'SELECT DISTINCT bucket FROM file_storages WHERE id IN (SELECT storageId FROM file_places)'
-    return backup.prepare(sql).pluck().all() as string[]
+    const used = backup.prepare(`${sql} WHERE id IN (SELECT storageId FROM file_places)`).pluck().all() as string[]
+    return used.filter((bucket) => !known.includes(bucket))
   } finally {
     backup.close()
   }
@@ -372,6 +379,7 @@ function findBuckets(database: string): string[] {
 function warningsFor(
   missing: readonly string[],
   { databasePath, key, isFromOtherServer }: CheckedBackup,
+  db: Database,
 ): LocalizedText[] {
   const warnings: LocalizedText[] = []
   if (missing.length > 0) {
@@ -384,15 +392,15 @@ function warningsFor(
   }
   if (isFromOtherServer) {
     warnings.push({
-      en: 'This backup comes from another server. Everyone has to sign in again.',
-      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录',
+      en: 'This backup comes from another server. Everyone has to sign in again. Exports of calendars, and the sending of automatic backups, stay off until you turn them on here.',
+      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录。日历导出和自动备份的发送保持关闭，需在此重新开启',
     })
   }
-  const buckets = isFromOtherServer && missing.length > 0 ? findBuckets(databasePath).join(', ') : ''
+  const buckets = missing.length > 0 ? findUnknownBuckets(databasePath, db).join(', ') : ''
   if (buckets) {
     warnings.push({
-      en: `That server keeps its files in a bucket (${buckets}). To get them, enter the same bucket in the settings after restoring. They are copied, and stay unchanged for that server.`,
-      zh: `原服务器的文件保存在存储桶（${buckets}）中。如需取回，请在恢复后于设置中填写同一存储桶。文件会复制过来，原有文件保持不变`,
+      en: `The files of this backup were in a bucket (${buckets}). To get them, enter the same bucket in the settings after restoring. If another server uses it, its files stay unchanged.`,
+      zh: `该备份的文件保存在存储桶（${buckets}）中。如需取回，请在恢复后于设置中填写同一存储桶。若另有服务器在使用，其文件保持不变`,
     })
   }
   if (isFromOtherServer && !key) {

@@ -35,6 +35,9 @@ export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: bo
     // Where files and backups are stored, schedule and channels, and the files that are only kept for backups.
     `DELETE FROM main.settings WHERE ${isFromOtherServer ? folderSettings : backupSettings}`,
     copyFromOld('settings', isFromOtherServer ? folderSettings : backupSettings),
+    // The other server goes on sending its backups.
+    isFromOtherServer ? turnOff('backup.schedule', 'emailOnSuccess') : '',
+    isFromOtherServer ? turnOff('webdav.server', 'uploadOnAutoBackup') : '',
     'DELETE FROM main.kept_files',
     copyFromOld('kept_files', '1'),
     // Files stay in the storage where this server has them.
@@ -55,6 +58,9 @@ export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: bo
       : `UPDATE main.task_calendars SET sealedToken = feed.sealedToken, tokenHash = feed.tokenHash,
            enabled = MIN(main.task_calendars.enabled, feed.enabled)
          FROM old.task_calendars AS feed WHERE feed.id = main.task_calendars.id`,
+    // Calendars that this server didn't export stay off: another one may do so. Without `storedHash`, its files stay.
+    `UPDATE main.task_calendar_copies SET enabled = 0, storedHash = NULL
+     WHERE id NOT IN (SELECT id FROM old.task_calendar_copies WHERE enabled = 1)`,
     // Stored responses of idempotent requests, which belong to the replaced state.
     'DELETE FROM main.block_patches',
     'DELETE FROM main.kept_answer_things',
@@ -69,6 +75,9 @@ export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: bo
     "INSERT OR REPLACE INTO main.settings (key, value) VALUES ('notes.history', hex(randomblob(8)))",
   ].filter(Boolean)
 }
+
+const turnOff = (key: string, option: string) =>
+  `UPDATE main.settings SET value = json_set(value, '$.${option}', json('false')) WHERE key = '${key}'`
 
 function copyFromOld(table: string, condition: string): string {
   return `INSERT INTO main.${table} SELECT * FROM old.${table} WHERE ${condition}`

@@ -909,7 +909,7 @@ const packageImports = `
   END;
 `
 
-/** The bucket of each file in object storage, and the buckets' connections, kept until their last file has moved. */
+/** The bucket of each file in object storage, and the connections of all buckets that were ever configured. */
 const fileStorages = `
   CREATE TABLE file_storages (
     id TEXT PRIMARY KEY,

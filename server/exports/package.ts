@@ -230,7 +230,7 @@ export function createPackages({ settings, db, access, files, documents, schedul
       )
       .all({ notes: JSON.stringify(noteIds), isWhole: notebook ? 0 : 1, space: spaceIdOf(space) }) as PackageFile[]
     const readable = rows.filter(({ id }) => access.fileRight(user, id) === 'download')
-    const sizes = new Map<string, number>()
+    const sizes = new Map<string, number | undefined>()
     await forEachConcurrent(readable, async ({ id }) => sizes.set(id, await files.findSize(id)), 16)
     const foundFiles: PackageFile[] = []
     for (const file of readable) {

@@ -33,7 +33,8 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     const missing: StoredFile[] = []
     let present = 0
     for (const [index, row] of rows.entries()) {
-      if (row.size === 0 || (await files.sizeOf(row.id)) > 0 || (await files.findSize(row.id)) > 0) present += 1
+      const size = (await files.sizeOf(row.id)) ?? (await files.findSize(row.id).catch(() => undefined))
+      if (size !== undefined) present += 1
       else missing.push(row)
       if (index % 500 === 0) await yieldToOthers()
     }

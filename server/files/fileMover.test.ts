@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, utimesSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Attachment, BackgroundJob, Note, Notebook } from '@/api/records'
 import type { AttachmentStorageStatus, BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
 import type { FileStats } from '@/api/routes/files'
+import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
 import { defaultAdminPassword, type Services } from '../services'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import type { createFileMover } from './fileMover'
@@ -35,27 +36,39 @@ let server: TestServer
 let admin: TestClient
 let endpoint: string
 
-const { spy } = vi.hoisted(() => ({ spy: { services: undefined as unknown } }))
+const { spy } = vi.hoisted(() => ({ spy: { mover: undefined as unknown, services: undefined as unknown } }))
 vi.mock('./fileMover', async (original) => {
   const real = await original<{ createFileMover: typeof createFileMover }>()
   return {
     createFileMover: (services: Services) => {
-      const mover = real.createFileMover(services)
-      spy.services = mover
-      return mover
+      spy.services = services
+      spy.mover = real.createFileMover(services)
+      return spy.mover
     },
   }
 })
-const mover = () => spy.services as ReturnType<typeof createFileMover>
+const mover = () => spy.mover as ReturnType<typeof createFileMover>
+
+const servers: TestServer[] = []
+async function openServer(): Promise<void> {
+  server = await startTestServer()
+  servers.push(server)
+  admin = await server.signIn()
+}
+const closeServers = () => Promise.all(servers.splice(0).map(({ close }) => close()))
+async function startOver(): Promise<void> {
+  await closeServers()
+  objects.clear()
+  await openServer()
+}
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => bucket.listen(0, '127.0.0.1', resolve))
   endpoint = `http://127.0.0.1:${(bucket.address() as AddressInfo).port}`
-  server = await startTestServer()
-  admin = await server.signIn()
+  await openServer()
 })
 afterAll(async () => {
-  await server.close()
+  await closeServers()
   bucket.close()
 })
 
@@ -78,9 +91,10 @@ async function work<T>(path: string, body: object = {}): Promise<T> {
   )
 }
 
-async function restore(filename: string): Promise<void> {
+/** Waits for the restart after `begin`. */
+async function restart(begin: () => Promise<unknown>): Promise<void> {
   const before = server.app
-  await work(`/backups/${filename}/restore?dryRun=0`)
+  await begin()
   await vi.waitUntil(() => server.app !== before, { timeout: 30_000 })
   admin = await vi.waitUntil(() => server.signIn().catch(() => undefined), { timeout: 30_000 })
 }
@@ -96,8 +110,8 @@ async function upload(content: string) {
 
 const textOf = async (id: string) => (await admin.fetch(`/api/attachments/${id}`)).text()
 
-async function configure(enabled: boolean, bucketName = 'files'): Promise<void> {
-  const connection = { endpoint, bucket: bucketName, accessKeyId: 'id', secretAccessKey: 'secret' }
+async function configure(enabled: boolean, bucketName = 'files', address = endpoint): Promise<void> {
+  const connection = { endpoint: address, bucket: bucketName, accessKeyId: 'id', secretAccessKey: 'secret' }
   const settings = { enabled, prefix: 'notes', ...connection }
   const headers = await sudo()
   const answer = await admin.ask('/attachments/_storage/config', { method: 'PUT', body: settings, headers })
@@ -176,29 +190,23 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   expect(await storage()).toMatchObject({ mode: 'fallback', bucket: 'files' })
 })
 
-test('a full backup brings back files that the bucket has lost, and files stay in the bucket', async () => {
+test('exports and previews of restores name files that the bucket has lost', async () => {
   await configure(true)
-  const [lost, kept] = [await upload('lost'), await upload('kept')]
+  const lost = await upload('lost')
   await mover().runRound()
-  const { filename } = await work<BackupEntry>('/backups', { type: 'full' })
+  const { filename } = await work<BackupEntry>('/backups', { type: 'db-only' })
   objects.delete(lost.key)
-  const deleteCopies = () => {
-    for (const { onDisk } of [lost, kept]) rmSync(onDisk, { force: true })
-  }
-  deleteCopies()
+  const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
+  expect(dryRun.warnings).toEqual([expect.stringMatching(/will be missing.*\(1\).*\na\.txt$/)])
   const exported = await admin.fetch('/api/export/sorna-package')
   expect(JSON.parse(decodeURIComponent(exported.headers.get('X-Missing-Files') ?? ''))).toMatchObject({ failed: 1 })
   expect((await exported.blob()).size).toBeGreaterThan(0)
-  deleteCopies()
-  await restore(filename)
-  expect([existsSync(lost.onDisk), existsSync(kept.onDisk)]).toEqual([true, false])
-  expect([await textOf(lost.id), await textOf(kept.id)]).toEqual(['lost', 'kept'])
-  utimesSync(lost.onDisk, 0, 0)
-  await mover().runRound()
-  expect([...objects.keys()].sort()).toEqual([lost.key, kept.key].sort())
+  await admin.ask(`/files/${lost.id}`, { method: 'DELETE' })
 })
 
 test('files stay in their bucket until the new one works', async () => {
+  await upload('stays')
+  await mover().runRound()
   const before = new Map(objects)
   await configure(true, 'refused')
   await mover().runRound()
@@ -227,33 +235,122 @@ test('deletes objects of deleted files later if the bucket is down, or they are 
   expect(objects.has(next.key)).toBe(false)
 })
 
-test('another server that restores a backup copies files from the same bucket, and never deletes the first one’s', async () => {
-  const [first, second] = [await upload('first'), await upload('second')]
-  await mover().runRound()
-  const { filename } = await work<BackupEntry>('/backups', { type: 'db-only' })
-  const theirs = new Map(objects)
-  const [old, oldAdmin, oldFolder] = [server, admin, server.dataFolder]
-  server = await startTestServer()
-  admin = await server.signIn()
-  mkdirSync(join(server.dataFolder, 'backups'))
-  copyFileSync(join(oldFolder, 'backups', filename), join(server.dataFolder, 'backups', filename))
-  const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
-  expect(dryRun.warnings).toContainEqual(expect.stringContaining('bucket (files)'))
-  await restore(filename)
-  expect((await admin.ask<FileStats>('/files/stats')).body.storage).toEqual({ mode: 'local' })
-  expect((await admin.fetch(`/api/attachments/${first.id}`)).status).toBe(404)
+let filename: string
+async function backUp(type: string): Promise<void> {
+  filename = (await work<BackupEntry>('/backups', { type })).filename
+}
+const restore = () => restart(() => work(`/backups/${filename}/restore?dryRun=0`))
 
+const events = {
+  'bucket entered': () => configure(true),
+  'other bucket entered': () => configure(true, 'other'),
+  'same bucket entered by another name': () => configure(true, 'files', endpoint.replace('127.0.0.1', 'localhost')),
+  'bucket turned off': () => configure(false),
+  'bucket emptied': async () => objects.clear(),
+  'minute passed': () => mover().runRound(),
+  'hour passed': async () => {
+    for (const path of readdirSync(join(server.dataFolder, 'files'), { recursive: true }) as string[]) {
+      if (path.length > 30) utimesSync(join(server.dataFolder, 'files', path), 0, 0)
+    }
+    await mover().runRound()
+  },
+  'database backed up': () => backUp('db-only'),
+  'all backed up': () => backUp('full'),
+  restored: restore,
+  'restored during deletions': async () => {
+    const { files } = spy.services as Services
+    const { sizeOnDisk } = files
+    files.sizeOnDisk = async (id) => {
+      const size = await sizeOnDisk(id)
+      await admin.ask(`/files/${id}`, { method: 'DELETE' })
+      return size
+    }
+    await restore()
+  },
+  reset: async () => {
+    const headers = await sudo()
+    await restart(() => admin.ask('/auth/factory-reset', { method: 'POST', body: { confirmText: 'RESET' }, headers }))
+  },
+  'new server': async () => {
+    const backup = join(server.dataFolder, 'backups', filename)
+    await openServer()
+    mkdirSync(join(server.dataFolder, 'backups'))
+    copyFileSync(backup, join(server.dataFolder, 'backups', filename))
+  },
+  'files deleted there': async () => {
+    for (const id of uploadedIds) await admin.ask(`/files/${id}`, { method: 'DELETE' })
+    await mover().runRound()
+    // From here on, only the first server has to have them.
+    servers.pop()?.close()
+  },
+} satisfies Record<string, () => Promise<void>>
+
+const contents = ['first', '', 'third']
+let uploadedIds: string[]
+
+/** All files must open after these events, on each server. */
+test.each([
+  'bucket entered, hour passed, same bucket entered by another name, hour passed',
+  'all backed up, new server, restored',
+  'all backed up, restored during deletions',
+  'bucket entered, hour passed, all backed up, restored during deletions, hour passed',
+  'bucket entered, hour passed, all backed up, bucket emptied, restored, hour passed',
+  'bucket entered, hour passed, all backed up, hour passed, bucket emptied, restored, bucket turned off',
+  'bucket entered, hour passed, all backed up, bucket emptied, restored, minute passed, database backed up, new server, restored, bucket entered',
+  'bucket entered, hour passed, database backed up, other bucket entered, hour passed, restored',
+  'bucket entered, hour passed, database backed up, reset, restored, bucket entered, bucket turned off',
+  'bucket entered, hour passed, database backed up, reset, restored, bucket entered, other bucket entered',
+  'bucket entered, hour passed, database backed up, new server, restored, bucket entered, bucket turned off',
+  'bucket entered, hour passed, database backed up, new server, restored, bucket entered, other bucket entered',
+  'bucket entered, hour passed, database backed up, new server, restored, bucket entered, files deleted there',
+  'bucket entered, hour passed, all backed up, new server, restored, bucket entered, hour passed, files deleted there',
+])('files still open after: %s', { timeout: 60_000 }, async (names) => {
+  await startOver()
+  uploadedIds = []
+  for (const content of contents) uploadedIds.push((await upload(content)).id)
+  for (const name of names.split(', ')) await events[name as keyof typeof events]()
+  for (const time of ['now', 'later']) {
+    for (const one of servers) {
+      admin = await one.signIn()
+      expect([time, ...(await Promise.all(uploadedIds.map(textOf)))]).toEqual([time, ...contents])
+    }
+    server = servers.at(-1) as TestServer
+    await events['hour passed']()
+  }
+})
+
+test('the preview names a bucket that has files of the backup, but is unknown here', async () => {
+  await startOver()
   await configure(true)
-  expect(await textOf(first.id)).toBe('first')
-  // Two files of the first test were only on the first server's disk.
-  expect(await mover().check(50, ({ en }) => en)).toMatchObject({ ok: false, checked: 5, exists: 3, missing: [{}, {}] })
+  await upload('in the bucket')
   await mover().runRound()
-  await admin.ask(`/files/${first.id}`, { method: 'DELETE' })
-  await configure(false)
-  await mover().runRound()
-  expect(await textOf(second.id)).toBe('second')
-  expect(objects).toEqual(theirs)
-  await server.close()
-  server = old
-  admin = oldAdmin
+  await events['database backed up']()
+  await events['new server']()
+  const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
+  expect(dryRun.warnings).toContainEqual(expect.stringContaining(`${endpoint}/files`))
+})
+
+test('a restored copy of another server sends nothing by itself, and leaves that server’s calendar file alone', async () => {
+  await startOver()
+  const targets = '/task-calendar/export-targets'
+  const { feed } = (await admin.ask<{ feed: CalendarFeed }>('/task-calendar/feed', { method: 'POST' })).body
+  const connection = { endpoint, bucket: 'files', accessKeyId: 'id', secretAccessKey: 'secret' }
+  const body = { ...connection, feedId: feed.id, publicBaseUrl: endpoint }
+  const { target } = (await admin.ask<{ target: CalendarExportTarget }>(targets, { method: 'POST', body })).body
+  await admin.ask(`${targets}/${target.id}/export-now`, { method: 'POST' })
+  const webDav = { enabled: true, endpoint: 'https://dav.example.com', username: 'ada', password: 'kept' }
+  const schedule = { enabled: true, emailOnSuccess: true, emailTo: 'ada@example.com' }
+  const headers = await sudo()
+  await admin.ask('/backups/webdav', { method: 'PUT', body: { ...webDav, uploadOnAutoBackup: true }, headers })
+  await admin.ask('/backups/auto', { method: 'POST', body: schedule, headers })
+
+  for (const name of ['all backed up', 'new server', 'restored'] as const) await events[name]()
+  expect((await admin.ask(targets)).body).toMatchObject({ targets: [{ id: target.id, enabled: false }] })
+  expect((await admin.ask('/backups/webdav')).body).toMatchObject({ enabled: true, uploadOnAutoBackup: false })
+  expect((await admin.ask('/backups/status')).body).toMatchObject({
+    autoBackupRunning: true,
+    autoBackupEmailOnSuccess: false,
+  })
+  await admin.ask(`${targets}/${target.id}`, { method: 'DELETE' })
+  expect(objects.size).toBe(1)
 })

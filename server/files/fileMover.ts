@@ -23,33 +23,46 @@ const roundInterval = 60_000
 const batchSize = 200
 
 /**
- * Moves attachments from the disk to the configured bucket in the background, so that uploads work while the bucket is
- * unavailable. The local file is deleted once size and checksum in the bucket match. `file_places` stores the bucket of
- * each file: after the configuration changes, files are still found, and are moved back to the disk. A restored database
- * may not know all places, so other files that aren't on the disk are searched for in the bucket.
+ * Moves files between the disk and the configured bucket in the background, so that uploads work while the bucket is
+ * unavailable. Files outlast restores, resets and changes of the bucket by these rules:
+ * - A missing file is searched at its stored place (`file_places`), and then in all buckets that were ever configured
+ *   here (`file_storages`).
+ * - A file is only deleted from the disk right after the bucket has confirmed its size, and from a bucket that it leaves
+ *   only once it is on the disk.
+ * - This server writes objects only into its own folder, and deletes only those that it wrote: they have a stored place.
+ *   It copies those of other servers.
+ * - While a backup is made or restored, deleted files are kept (`postponeRemovals`).
  */
-export function createFileMover({ db, secrets, files, settings, restoreGate }: Services) {
+export function createFileMover({ db, secrets, files, settings }: Services) {
   const openStorages = new Map<string, Promise<ObjectStorage>>()
-  const selectStorageId = db.prepare('SELECT storageId FROM file_places WHERE fileId = ?').pluck()
-  const selectFolders = db.prepare('SELECT id FROM file_storages WHERE endpoint = ? AND bucket = ?').pluck()
-  const selectStorage = db.prepare('SELECT * FROM file_storages WHERE id = ?')
-  const selectUnplaced = db
-    .prepare('SELECT id FROM attachments WHERE id NOT IN (SELECT fileId FROM file_places) ORDER BY random() LIMIT ?')
-    .pluck()
+  const selectIds = (sql: string) => db.prepare<unknown[], string>(sql).pluck()
+  const selectPlace = selectIds('SELECT storageId FROM file_places WHERE fileId = ?')
+  const savePlace = db.prepare('INSERT OR REPLACE INTO file_places (fileId, storageId) VALUES (?, ?)')
+  const deletePlace = db.prepare('DELETE FROM file_places WHERE fileId = ?')
+  const selectStorage = db.prepare<[string], StoredStorage>('SELECT * FROM file_storages WHERE id = ?')
+  const selectStorageIds = selectIds('SELECT id FROM file_storages')
+  const selectUnplaced = selectIds(
+    'SELECT id FROM attachments WHERE id NOT IN (SELECT fileId FROM file_places) ORDER BY random() LIMIT ?',
+  )
+  const selectMisplaced = selectIds(
+    'SELECT fileId FROM file_places WHERE storageId NOT IN (SELECT value FROM json_each(?)) ORDER BY random() LIMIT ?',
+  )
   /** Files that were deleted while they moved, or while their bucket was unavailable. */
-  const selectDeleted = db
-    .prepare(
-      `SELECT fileId FROM file_places
-       WHERE fileId NOT IN (SELECT id FROM attachments) AND fileId NOT IN (SELECT id FROM kept_files)
-       ORDER BY random() LIMIT ?`,
-    )
-    .pluck()
-  const deleteLocation = db.prepare('DELETE FROM file_places WHERE fileId = ?')
+  const selectDeleted = selectIds(
+    `SELECT fileId FROM file_places
+     WHERE fileId NOT IN (SELECT id FROM attachments) AND fileId NOT IN (SELECT id FROM kept_files)
+     ORDER BY random() LIMIT ?`,
+  )
+  const config = () => readStorageConfig({ db, settings })
 
   /** What the storage said at the last attempt to use it, if that failed. */
   let lastFailure: LocalizedText | undefined
-
-  const config = () => readStorageConfig({ db, settings })
+  /** Earlier buckets that don't answer. They aren't searched again until the next round. */
+  const unreachableStorages = new Set<string>()
+  /** Files that no bucket has. The rounds skip them until the settings change, or the server restarts. */
+  const lostFiles = new Set<string>()
+  /** Ids of the configured bucket's folders, this server's own first. Empty: files belong on the disk. */
+  let folders = saveBucket()
 
   /** An empty secret keeps the stored one, unless the endpoint changes. */
   function configure({ secretAccessKey, ...change }: AttachmentStorageChange): AttachmentStorageConfig {
@@ -58,60 +71,64 @@ export function createFileMover({ db, secrets, files, settings, restoreGate }: S
     else if (previous.source !== 'settings' || previous.endpoint !== change.endpoint)
       writeSetting(db, storageSecretSetting, '')
     writeSetting(db, storageConfigSetting, JSON.stringify(change))
-    lastFailure = undefined
-    return config()
+    return applyConfig()
   }
 
   function reset(): AttachmentStorageConfig {
     db.prepare('DELETE FROM settings WHERE key IN (?, ?)').run(storageConfigSetting, storageSecretSetting)
+    return applyConfig()
+  }
+
+  function applyConfig(): AttachmentStorageConfig {
+    folders = saveBucket()
     lastFailure = undefined
+    lostFiles.clear()
     return config()
   }
 
-  /** Saves the configured bucket with its current settings. Returns the ids of its folders, this server's own first. */
-  function saveConfiguredBucket(): string[] {
-    const { enabled, endpoint, bucket } = config()
-    return enabled && endpoint && bucket ? readStorageFolders(db).map(saveFolder) : []
-  }
-
-  function saveFolder(folder: string): string {
-    const { source, endpoint, region, bucket, accessKeyId, ...rest } = config()
-    const prefix = folder ? `${rest.prefix.replace(/\/+$/, '')}/${folder}` : rest.prefix
-    const existing = db
-      .prepare('SELECT * FROM file_storages WHERE endpoint = ? AND bucket = ? AND prefix = ?')
-      .get(endpoint, bucket, prefix) as StoredStorage | undefined
+  /** Saves the configured bucket, so that its files are still found after later changes. Returns `folders`. */
+  function saveBucket(): string[] {
+    const { source, enabled, endpoint, region, bucket, accessKeyId, prefix } = config()
+    if (!enabled || !endpoint || !bucket) return []
     const sealedSecret =
       source === 'settings'
         ? readSetting(db, storageSecretSetting)
         : secrets.seal(settings.storage?.secretAccessKey ?? '')
-    const id = existing?.id ?? randomUUID()
-    const isChanged = existing?.accessKeyId !== accessKeyId || existing.region !== region
-    if (isChanged || (source === 'settings' && existing.sealedSecret !== sealedSecret)) openStorages.delete(id)
+    const connection = { endpoint, region, bucket, accessKeyId, sealedSecret }
+    const findId = selectIds('SELECT id FROM file_storages WHERE endpoint = ? AND bucket = ? AND prefix = ?')
+    const ids = readStorageFolders(db).map((folder) => {
+      const folderPrefix = folder ? `${prefix.replace(/\/+$/, '')}/${folder}` : prefix
+      const id = findId.get(endpoint, bucket, folderPrefix) ?? randomUUID()
+      db.prepare(
+        `INSERT OR IGNORE INTO file_storages (id, endpoint, region, bucket, accessKeyId, prefix, sealedSecret)
+         VALUES (@id, @endpoint, @region, @bucket, @accessKeyId, @prefix, @sealedSecret)`,
+      ).run({ ...connection, id, prefix: folderPrefix })
+      return id
+    })
+    // Also for folders with earlier prefixes.
     db.prepare(
-      `INSERT INTO file_storages (id, endpoint, region, bucket, accessKeyId, prefix, sealedSecret)
-       VALUES (@id, @endpoint, @region, @bucket, @accessKeyId, @prefix, @sealedSecret)
-       ON CONFLICT (id) DO UPDATE SET region = excluded.region, accessKeyId = excluded.accessKeyId,
-         sealedSecret = excluded.sealedSecret`,
-    ).run({ id, endpoint, region, bucket, accessKeyId, prefix, sealedSecret })
-    return id
+      `UPDATE file_storages SET region = @region, accessKeyId = @accessKeyId, sealedSecret = @sealedSecret
+       WHERE endpoint = @endpoint AND bucket = @bucket AND @sealedSecret <> ''`,
+    ).run(connection)
+    return ids
   }
 
   function connect(id: string): Promise<ObjectStorage> {
     const { endpoint, region, bucket, accessKeyId, sealedSecret } = selectStorage.get(id) as StoredStorage
-    const storage =
-      openStorages.get(id) ??
-      openObjectStorage({
-        endpoint,
-        region,
-        bucket,
-        accessKeyId,
-        usePathStyle: true,
-        secretAccessKey: sealedSecret ? secrets.unseal(sealedSecret) : '',
-        // Allows endpoints in private networks, since only administrators can configure them.
-        allowPrivateNetwork: true,
-      })
-    storage.catch(() => openStorages.delete(id))
-    openStorages.set(id, storage)
+    const connection = {
+      endpoint,
+      region,
+      bucket,
+      accessKeyId,
+      usePathStyle: true,
+      secretAccessKey: sealedSecret ? secrets.unseal(sealedSecret) : '',
+      // Allows endpoints in private networks, since only administrators can configure them.
+      allowPrivateNetwork: true,
+    }
+    const key = JSON.stringify(connection)
+    const storage = openStorages.get(key) ?? openObjectStorage(connection)
+    storage.catch(() => openStorages.delete(key))
+    openStorages.set(key, storage)
     return storage
   }
 
@@ -120,48 +137,52 @@ export function createFileMover({ db, secrets, files, settings, restoreGate }: S
     return `${prefix ? `${prefix.replace(/^\/+|\/+$/g, '')}/` : ''}${files.relativePath(fileId)}`
   }
 
-  /** Asks the bucket for a file. undefined: it isn't there. */
+  const sizeIn = async (storageId: string, fileId: string) =>
+    (await connect(storageId)).sizeOf(objectKey(storageId, fileId))
+
+  const removeFrom = async (storageId: string, fileId: string) =>
+    (await connect(storageId)).remove(objectKey(storageId, fileId))
+
+  const isInBucket = (fileId: string) => folders.includes(selectPlace.get(fileId) ?? '')
+
+  /** Searches a file in all buckets, its stored place first. undefined: it is in none of them. */
   async function find(fileId: string): Promise<{ storageId: string; size: number } | undefined> {
-    const knownStorageId = selectStorageId.get(fileId) as string | undefined
-    for (const storageId of knownStorageId ? [knownStorageId] : findFolders()) {
+    const place = selectPlace.get(fileId)
+    let failure: unknown
+    for (const storageId of new Set([...(place ? [place] : []), ...folders, ...selectStorageIds.all()])) {
+      if (storageId !== place && unreachableStorages.has(storageId)) continue
       try {
-        const size = await (await connect(storageId)).sizeOf(objectKey(storageId, fileId))
+        const size = await sizeIn(storageId, fileId)
         if (size !== undefined) return { storageId, size }
       } catch (error) {
         // For access keys that can't list objects, this is also the response for missing ones.
-        if (knownStorageId || (error as HttpError).code !== 'STORAGE_REFUSED') throw error
+        const isRefused = (error as HttpError).code === 'STORAGE_REFUSED'
+        if (storageId === place || (folders.includes(storageId) && !isRefused)) failure = error
+        else if (!isRefused) unreachableStorages.add(storageId)
       }
     }
+    if (failure) throw failure
     return undefined
-  }
-
-  /** The folders that may have files without a stored place. */
-  function findFolders(): string[] {
-    const [ownStorageId] = saveConfiguredBucket()
-    // All own files return to the disk when the bucket is turned off, but others may not be copied yet.
-    if (!ownStorageId && readStorageFolders(db).length === 1) return []
-    const { endpoint, bucket } = config()
-    return selectFolders.all(endpoint, bucket) as string[]
   }
 
   // ---- access to files in the bucket, for the file store ----
 
   files.connectRemote({
     async fetch(fileId) {
-      const storageId = (selectStorageId.get(fileId) as string | undefined) ?? (await find(fileId))?.storageId
-      return storageId ? (await connect(storageId)).download(objectKey(storageId, fileId)) : undefined
+      const found = await find(fileId)
+      return found && (await connect(found.storageId)).download(objectKey(found.storageId, fileId))
     },
     sizeOf(fileId) {
-      if (selectStorageId.get(fileId) === undefined) return 0
-      return (db.prepare('SELECT size FROM attachments WHERE id = ?').pluck().get(fileId) as number) ?? 0
+      if (!selectPlace.get(fileId)) return undefined
+      return db.prepare<[string], number>('SELECT size FROM attachments WHERE id = ?').pluck().get(fileId)
     },
     findSize: async (fileId) => (await find(fileId))?.size,
     async remove(fileId) {
-      const storageId = selectStorageId.get(fileId) as string | undefined
-      if (!storageId) return
+      const place = selectPlace.get(fileId)
+      if (!place) return
       try {
-        await (await connect(storageId)).remove(objectKey(storageId, fileId))
-        deleteLocation.run(fileId)
+        await removeFrom(place, fileId)
+        deletePlace.run(fileId)
       } catch (error) {
         // The next rounds try again, since the file keeps its place.
         reportFailure(error)
@@ -171,29 +192,38 @@ export function createFileMover({ db, secrets, files, settings, restoreGate }: S
 
   // ---- moving ----
 
-  async function moveToBucket(fileId: string, storageId: string, minAge = minUploadAge): Promise<void> {
+  /** Uploads a file unless the bucket has it, and then deletes it from the disk. */
+  async function moveToBucket(fileId: string, minAge = 0): Promise<void> {
     const path = files.diskPath(fileId)
     const stats = await stat(path).catch(() => undefined)
-    if (!stats || Date.now() - stats.mtimeMs < minAge) return
-    const hash = createHash('md5')
-    for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
-    const storage = await connect(storageId)
-    const key = objectKey(storageId, fileId)
-    await storage.upload(key, path, stats.size, hash.digest('base64'))
-    if ((await storage.sizeOf(key)) !== stats.size) throw new Error(`${key} did not arrive whole`)
-    // Too late for the database that is being restored: it has the places from before.
-    if (!restoreGate.isOpen) return
-    db.prepare('INSERT OR REPLACE INTO file_places (fileId, storageId) VALUES (?, ?)').run(fileId, storageId)
+    const [target] = folders
+    if (!target || !stats || Date.now() - stats.mtimeMs < minAge) return
+    const place = selectPlace.get(fileId)
+    if (!place || !folders.includes(place) || (await sizeIn(place, fileId)) !== stats.size) {
+      const hash = createHash('md5')
+      for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
+      const key = objectKey(target, fileId)
+      await (await connect(target)).upload(key, path, stats.size, hash.digest('base64'))
+      if ((await sizeIn(target, fileId)) !== stats.size) throw new Error(`${key} did not arrive whole`)
+      savePlace.run(fileId, target)
+    }
     await files.deleteLocalCopy(fileId)
     lastFailure = undefined
   }
 
-  async function moveToDisk(fileId: string, storageId: string): Promise<void> {
-    if (!existsSync(await files.localPath(fileId))) throw new Error(`${fileId} did not come back`)
-    const key = objectKey(storageId, fileId)
-    if (!restoreGate.isOpen) return
-    deleteLocation.run(fileId)
-    await (await connect(storageId)).remove(key)
+  /** Moves a file from any other place to where files belong now. */
+  async function relocate(fileId: string): Promise<void> {
+    if (!existsSync(await files.localPath(fileId))) {
+      if (unreachableStorages.size === 0) lostFiles.add(fileId)
+      return
+    }
+    const place = selectPlace.get(fileId)
+    if (place) {
+      deletePlace.run(fileId)
+      // Before the upload: the new settings may describe the same bucket in other words.
+      await removeFrom(place, fileId)
+    }
+    await moveToBucket(fileId)
     lastFailure = undefined
   }
 
@@ -206,53 +236,44 @@ export function createFileMover({ db, secrets, files, settings, restoreGate }: S
   }
 
   /** Moves files one by one. Stops at the first error, since the bucket is probably down. */
-  async function moveAll<T>(list: readonly T[], move: (item: T) => Promise<void>): Promise<void> {
+  async function moveAll(fileIds: readonly string[], move: (fileId: string) => Promise<void>): Promise<void> {
     try {
-      for (const item of list) await move(item)
+      for (const fileId of fileIds) await move(fileId)
     } catch (error) {
       reportFailure(error)
     }
   }
+
+  const selectAbsent = (limit: number) =>
+    selectUnplaced.all(limit).filter((fileId) => !existsSync(files.diskPath(fileId)))
 
   /** Runs one round. Files are chosen at random, so that those that always fail don't block the others. */
   async function runRound(): Promise<void> {
     if (isMoving) return
     isMoving = true
+    unreachableStorages.clear()
     try {
-      const folders = saveConfiguredBucket()
-      const [target] = folders
-      for (const fileId of selectDeleted.all(batchSize) as string[]) {
+      // Without any bucket, all files are on the disk.
+      if (!selectStorageIds.get()) return
+      for (const fileId of selectDeleted.all(batchSize)) {
         await files.remove(fileId)
         // The bucket is down, or a running backup needs the file.
-        if (selectStorageId.get(fileId)) break
+        if (selectPlace.get(fileId)) break
       }
-      const misplaced = db
-        .prepare(
-          `SELECT fileId, storageId FROM file_places WHERE storageId NOT IN (SELECT value FROM json_each(?))
-           ORDER BY random() LIMIT ?`,
-        )
-        .all(JSON.stringify(folders), batchSize) as { fileId: string; storageId: string }[]
+      const misplaced = [...selectMisplaced.all(JSON.stringify(folders), batchSize), ...selectAbsent(batchSize)].filter(
+        (fileId) => !lostFiles.has(fileId),
+      )
       // Files stay in their bucket until the new one works, or they would fill the disk.
-      if (target && misplaced.length > 0) await test()
-      await moveAll(misplaced, ({ fileId, storageId }) => moveToDisk(fileId, storageId))
-      if (target) await moveAll(selectUnplaced.all(batchSize) as string[], (fileId) => moveToBucket(fileId, target))
-      if (readStorageFolders(db).length > 1) await copyFromOtherServer(target)
-      if (!target) return
-      await files.deleteUnusedCopies(localCopyLifetime, (fileId) => selectStorageId.get(fileId) !== undefined)
+      if (folders.length > 0 && misplaced.length > 0) await test()
+      await moveAll(misplaced, relocate)
+      if (folders.length === 0) return
+      await moveAll(selectUnplaced.all(batchSize), (fileId) => moveToBucket(fileId, minUploadAge))
+      await moveAll(await files.findUnused(localCopyLifetime, isInBucket), (fileId) => moveToBucket(fileId))
     } catch (error) {
       reportFailure(error)
     } finally {
       isMoving = false
     }
-  }
-
-  /** Copies files of another server's data, since that server may delete them. */
-  async function copyFromOtherServer(target: string | undefined): Promise<void> {
-    const absent = (selectUnplaced.all(batchSize) as string[]).filter((fileId) => !existsSync(files.diskPath(fileId)))
-    await moveAll(absent, async (fileId) => {
-      await files.localPath(fileId)
-      if (target) await moveToBucket(fileId, target, 0)
-    })
   }
 
   const timer = setInterval(runRound, roundInterval)
@@ -261,7 +282,7 @@ export function createFileMover({ db, secrets, files, settings, restoreGate }: S
   /** Checks the connection, and a random sample of `limit` files, since a bucket may have hundreds of thousands. */
   async function check(limit: number, localize: Localize): Promise<RemoteStorageCheck> {
     const placed = db.prepare('SELECT fileId FROM file_places ORDER BY random() LIMIT ?').pluck().all(limit) as string[]
-    const absent = (selectUnplaced.all(limit) as string[]).filter((fileId) => !existsSync(files.diskPath(fileId)))
+    const absent = selectAbsent(limit)
     const missing: RemoteStorageCheck['missing'] = []
     const errors: RemoteStorageCheck['errors'] = []
     for (const fileId of [...placed, ...absent]) {
@@ -281,7 +302,7 @@ export function createFileMover({ db, secrets, files, settings, restoreGate }: S
   }
 
   async function test(): Promise<void> {
-    const [id] = saveConfiguredBucket()
+    const [id] = folders
     if (!id) throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
     try {
       // The configured prefix: the key of a placeholder file without its own path.

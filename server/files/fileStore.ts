@@ -22,9 +22,9 @@ export interface IncomingFile {
 interface RemoteFiles {
   /** undefined: the file doesn't exist there. */
   fetch(id: string): Promise<Readable | undefined>
-  /** 0 if the file is missing, according to the database. */
-  sizeOf(id: string): number
-  /** Asks the bucket. undefined: the file doesn't exist there. */
+  /** The size in the database. undefined: the file isn't known to be there. */
+  sizeOf(id: string): number | undefined
+  /** Asks the buckets. undefined: the file doesn't exist there. */
   findSize(id: string): Promise<number | undefined>
   remove(id: string): Promise<void>
 }
@@ -112,11 +112,11 @@ export function createFileStore(dataFolder: string) {
 
   const sizeOnDisk = async (id: string) => (await stat(diskPath(id)).catch(() => undefined))?.size
 
-  /** Bytes. 0 if the file is missing. Doesn't ask the bucket, so it may have lost the file: see `findSize`. */
-  const sizeOf = async (id: string) => (await sizeOnDisk(id)) ?? remote?.sizeOf(id) ?? 0
+  /** Bytes. undefined: the file is missing. Doesn't ask the bucket, which may have lost the file: see `findSize`. */
+  const sizeOf = async (id: string) => (await sizeOnDisk(id)) ?? remote?.sizeOf(id)
 
-  /** Like `sizeOf`, but asks the bucket about files that aren't on the disk. Throws if it doesn't answer. */
-  const findSize = async (id: string) => (await sizeOnDisk(id)) ?? (await remote?.findSize(id)) ?? 0
+  /** Like `sizeOf`, but asks the buckets about files that aren't on the disk. Throws if one doesn't answer. */
+  const findSize = async (id: string) => (await sizeOnDisk(id)) ?? remote?.findSize(id)
 
   /** Returns the relative path of the picture's thumbnail. `create` creates it at the first request. */
   async function ensureThumbnail(id: string, create: (from: string, to: string) => Promise<void>): Promise<string> {
@@ -152,15 +152,17 @@ export function createFileStore(dataFolder: string) {
     if (content) await (await receive(content)).commit(id)
   }
 
-  /** Deletes local copies of files in a bucket that weren't used for `age` milliseconds. */
-  async function deleteUnusedCopies(age: number, isInBucket: (id: string) => boolean): Promise<void> {
+  /** The files on the disk that weren't used for `age` milliseconds. */
+  async function findUnused(age: number, isIncluded: (id: string) => boolean): Promise<string[]> {
+    const unused: string[] = []
     // Only the folders of stored files have two characters: thumbnails and `incomingFolder` are skipped.
     for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {
-      for (const id of (await readdir(join(folder, group))).filter(isInBucket)) {
+      for (const id of (await readdir(join(folder, group))).filter(isIncluded)) {
         const { atimeMs, mtimeMs } = await stat(diskPath(id))
-        if (Date.now() - Math.max(atimeMs, mtimeMs) > age) await rm(diskPath(id), { force: true })
+        if (Date.now() - Math.max(atimeMs, mtimeMs) > age) unused.push(id)
       }
     }
+    return unused
   }
 
   /** Creates a hard link where possible, since files never change. */
@@ -176,7 +178,7 @@ export function createFileStore(dataFolder: string) {
     relativePath,
     diskPath,
     localPath,
-    deleteUnusedCopies,
+    findUnused,
     /** Deletes the local copy of a file that is in a bucket. Open downloads aren't interrupted. */
     deleteLocalCopy: (id: string) => rm(diskPath(id), { force: true }),
     connectRemote(next: RemoteFiles) {

@@ -204,8 +204,8 @@ export const fileLibraryRoutes: RouteFamily = (app, services) => {
     if (user.role !== 'admin') return []
     const sizes: number[] = []
     await forEachConcurrent(db.prepare('SELECT id FROM gone_files').pluck().all() as string[], async (id) => {
-      const size = await files.sizeOf(id)
-      if (size > 0) sizes.push(size)
+      const size = await files.sizeOnDisk(id)
+      if (size) sizes.push(size)
     })
     return sizes
   }
