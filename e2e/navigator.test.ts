@@ -42,6 +42,8 @@ it('opens a nested locked folder on a phone, and shows recently opened notes fir
   await expect.poll(() => page.locator('.note-sheet textarea').first().inputValue(), patient).toBe('Summer')
 
   await page.getByRole('button', { name: 'Back', exact: true }).tap()
+  // The menu's button takes its place, where a faster tap would be the second one of a double tap.
+  await page.waitForTimeout(500)
   await openDrawer()
   await page.getByRole('tab', { name: 'Recent' }).tap()
   await expect.poll(() => page.getByRole('treeitem').first().getAttribute('aria-label'), patient).toBe('Summer')

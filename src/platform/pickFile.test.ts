@@ -9,6 +9,9 @@ it('keeps its field on the page while the file dialog is open, and never more th
 
   // An older browser, which doesn't report that the dialog was cancelled.
   void pickFile()
+  expect(await pickFile()).toBeNull()
+  let time = performance.now()
+  vi.stubGlobal('performance', { now: () => (time += 1000) })
   const picked = pickFile()
   const [field, ...others] = fields()
   expect(others).toEqual([])

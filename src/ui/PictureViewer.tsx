@@ -181,7 +181,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
             </Bar>
             {zoom && (
               <div className="pointer-events-none absolute inset-x-0 bottom-[calc(16px+var(--safe-area-bottom,0px))] flex flex-col items-center gap-2">
-                <Bar className="static!">
+                <Bar className="relative!">
                   <Control label={t('pictureViewer.rotateLeft')} onClick={() => setAddedRotation(addedRotation - 90)}>
                     <RotateCcwSquare />
                   </Control>
@@ -189,11 +189,12 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
                   <Control label={t('pictureViewer.rotateRight')} onClick={() => setAddedRotation(addedRotation + 90)}>
                     <RotateCwSquare />
                   </Control>
+                  {/* Beside the bar, whose buttons stay below the pointer. */}
                   {addedRotation !== 0 && (
                     <button
                       type="button"
                       onClick={() => setAddedRotation(0)}
-                      className="h-8 rounded-full px-3 hover:bg-white/15 max-md:h-11"
+                      className="absolute left-full ml-2 h-8 whitespace-nowrap rounded-full bg-black/60 px-3 hover:bg-white/15 max-md:h-11"
                     >
                       {t('pictureViewer.upright')}
                     </button>

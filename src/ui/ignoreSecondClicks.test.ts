@@ -4,35 +4,36 @@ import { ignoreSecondClicks } from './ignoreSecondClicks'
 
 beforeAll(ignoreSecondClicks)
 
-/** Presses what is there at the first and at the second click of a double click. Returns whether both were heard. */
-function doubleClick(html: string, first: string, second: string): boolean {
+let place = 0
+
+/** Presses `#a`, then `#b` in its place, if there is one. Tells what the second press may do. */
+function pressTwice(html: string, pointerType: string) {
   document.body.innerHTML = `<div>${html}</div>`
   const heard = vi.fn()
-  for (const [index, selector] of [first, second].entries()) {
-    const target = document.querySelector(selector) as Element
-    target.addEventListener('click', heard, { once: true })
-    fireEvent.pointerDown(target)
+  let mayFocus = true
+  place += 100
+  for (const [index, selector] of ['#a', '#b, #a'].entries()) {
+    const target = [...document.querySelectorAll(selector)].at(-1) as Element
+    if (index === 1) target.addEventListener('click', heard)
+    mayFocus = fireEvent.pointerDown(target, { pointerType, clientX: place })
     fireEvent.pointerUp(target)
-    for (const type of ['mouseDown', 'mouseUp', 'click'] as const) fireEvent[type](target, { detail: index + 1 })
+    mayFocus = fireEvent.mouseDown(target) && mayFocus
+    for (const type of ['mouseUp', 'click'] as const) fireEvent[type](target, { detail: index + 1 })
   }
-  return heard.mock.calls.length === 2
+  return { isHeard: heard.mock.calls.length === 1, mayFocus }
 }
 
 it.each([
-  ['the same button', '<button><i></i></button>', 'button', 'i', true],
-  ['what the first click has opened', '<button></button><div role="dialog"><p></p></div>', 'button', 'p', false],
-  ['the text that has moved there', '<button></button><p></p>', 'button', 'p', false],
-  ['the next row', '<ul><li><button id="a"></button></li><li><button id="b"></button></li></ul>', '#a', '#b', false],
-  ['the next tab', '<p data-note-tab="a"><button></button></p><p data-note-tab="b"><i></i></p>', 'button', 'i', true],
-  ['a word of a text', '<div contenteditable="true"><a href="/">a</a> <b>b</b></div>', 'b', 'a', true],
-  ['a button that sends a form', '<form><button type="submit"></button></form>', 'button', 'button', false],
-])('hears the second click on %s only if it is meant', (_, html, first, second, isHeard) => {
-  expect(doubleClick(html, first, second)).toBe(isHeard)
-})
-
-it('leaves the focus in the field that the first click has opened', () => {
-  document.body.innerHTML = '<button></button><input />'
-  const button = document.querySelector('button') as HTMLElement
-  fireEvent.mouseDown(button, { detail: 1 })
-  expect(fireEvent.mouseDown(button, { detail: 2 })).toBe(false)
+  ['a button', 'itself', '<button id="a"></button>', true, false],
+  ['a button', 'its new icon', '<button id="a"><i id="b"></i></button>', true, false],
+  ['a button', 'a dialog', '<button id="a"></button><div role="dialog"><p id="b"></p></div>', false, false],
+  ['a button', 'text that has moved', '<button id="a"></button><p id="b"></p>', false, false],
+  ['a button', 'a disabled one', '<button id="a"></button><button disabled id="b"></button>', false, false],
+  ['a row', 'a toolbar', '<p role="option" id="a"></p><button id="b"></button>', false, false],
+  ['a tab', 'the next tab', '<p data-note-tab="a" id="a"></p><p data-note-tab="b" id="b"></p>', true, true],
+  ['a word', 'a link', '<p contenteditable="true"><b id="a"></b><a href="/" id="b"></a></p>', true, true],
+  ['a label', 'its box', '<label id="a"><input type="checkbox" id="b" /></label>', true, true],
+  ['"Send"', 'itself', '<button type="submit" id="a"></button>', false, false],
+])('after a press on %s, another one on %s counts only if it is meant', (_, __, html, isHeard, mayFocus) => {
+  for (const pointerType of ['mouse', 'touch']) expect(pressTwice(html, pointerType)).toEqual({ isHeard, mayFocus })
 })

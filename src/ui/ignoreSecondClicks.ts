@@ -1,65 +1,56 @@
 /*
  * Users click twice where once is enough. If the first click has put something else below the pointer, such as a dialog,
- * a panel or the next row of a list, the second one does nothing there, and the focus stays where the first has moved
- * it. A form is sent once.
+ * a toolbar or the next row of a list, the second one does nothing, and the focus stays where the first has moved it.
  */
 
-/** What users press or write in. */
-const controls = 'button, a[href], input, textarea, select, summary, label, [role], [tabindex], body > *'
-/** On touch screens, quick taps go through pages with buttons at the same place. Only dialogs and menus are exceptions. */
-const layers = 'body > *'
+/** What users press, beside buttons and texts. */
+const controls = 'a[href], input, textarea, select, summary, label, [role], [tabindex], body > *'
 /** Tabs close one after another, under the resting pointer. */
 const repeatable = '[data-note-tab]'
-/** Milliseconds and pixels between two presses at the same place. Pointer events don't count them. */
-const [maxDelay, maxDistance] = [400, 5]
+/** Forms are sent once. Disabled buttons would only take the focus away. */
+const single = '[type="submit"], :disabled'
+/** Milliseconds and pixels between two presses. Deliberate taps on buttons that take one another's place are slower. */
+const [doubleClick, doubleTap] = [[500, 5] as const, [400, 25] as const]
 
-let last = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0, path: [] as EventTarget[], isTouch: false }
-/** The pressed element and those around it, at the first press of a series. */
-let firstPath: readonly EventTarget[] = []
+let last = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
+/** What the first press of a series has hit. */
+let pressed: Element | null = null
+let isSecond = false
 let isIgnored = false
 
 /** Call once at start, before other listeners. */
 export function ignoreSecondClicks(): void {
-  const options = { capture: true }
-  window.addEventListener('pointerdown', handlePointerDown, options)
-  window.addEventListener('pointerup', (event) => isIgnored && event.stopImmediatePropagation(), options)
-  window.addEventListener('mousedown', handleMouseDown, options)
-  for (const type of ['mouseup', 'click', 'dblclick'] as const) window.addEventListener(type, handleMouse, options)
+  window.addEventListener('pointerdown', handlePointerDown, true)
+  window.addEventListener('pointerup', (event) => isIgnored && ignore(event), true)
+  window.addEventListener('mousedown', handlePress, true)
+  // A drag or a scroll has begun, which is no click.
+  window.addEventListener('pointercancel', () => Object.assign(last, { time: Number.NEGATIVE_INFINITY }), true)
+  // Clicks by keys and scripts have no `detail`.
+  const handleRest = (event: MouseEvent) => isIgnored && event.detail > 0 && ignore(event)
+  for (const type of ['mouseup', 'click', 'dblclick'] as const) window.addEventListener(type, handleRest, true)
 }
 
 function handlePointerDown(event: PointerEvent): void {
-  const { timeStamp: time, clientX: x, clientY: y } = event
-  const isSecond = time - last.time < maxDelay && Math.hypot(x - last.x, y - last.y) < maxDistance
-  isIgnored = isSecond && isElsewhere(event)
-  if (isIgnored) event.stopImmediatePropagation()
-  last = { time, x, y, path: event.composedPath(), isTouch: event.pointerType === 'touch' }
-  if (!isSecond) firstPath = last.path
+  const { timeStamp: time, clientX: x, clientY: y, target } = event
+  const [maxDelay, maxDistance] = event.pointerType === 'mouse' ? doubleClick : doubleTap
+  isSecond = time - last.time < maxDelay && Math.hypot(x - last.x, y - last.y) < maxDistance
+  last = { time, x, y }
+  if (!isSecond) pressed = closest(target, 'button, [contenteditable="true"]') ?? closest(target, controls)
+  handlePress(event)
 }
 
-function handleMouseDown(event: MouseEvent): void {
-  // `detail` counts the clicks of a series, as the system does.
-  if (event.detail < 2) firstPath = last.path
-  else if (isElsewhere(event)) ignore(event)
+/** Also for `mousedown`, which follows a tap when the finger has left: the page may have changed since it came. */
+function handlePress(event: MouseEvent): void {
+  const { target } = event
+  const isElsewhere = pressed !== null && !pressed.contains(target as Node) && !closest(target, repeatable)
+  isIgnored = isSecond && (isElsewhere || closest(target, single) !== null)
+  if (isIgnored) ignore(event)
   // The first click may have moved the focus from the button to a field.
-  else if (event.target instanceof Element && event.target.closest('button')) event.preventDefault()
+  else if (isSecond && event.type === 'mousedown' && closest(target, 'button')) event.preventDefault()
 }
 
-function handleMouse(event: MouseEvent): void {
-  if (event.detail > 1 && (isElsewhere(event) || isSecondSubmit(event))) ignore(event)
-}
-
-const isSecondSubmit = ({ type, target }: Event) =>
-  type === 'click' && target instanceof Element && target.closest('[type="submit"]') !== null
-
-function isElsewhere({ target }: Event): boolean {
-  if (!(target instanceof Element) || target.closest(repeatable)) return false
-  if (last.isTouch) return !isPressed(target.closest(layers))
-  const button = firstPath.find((one) => one instanceof HTMLButtonElement)
-  if (button) return !button.contains(target)
-  return !isPressed(target.closest('[contenteditable="true"]') ?? target.closest(controls))
-}
-
-const isPressed = (element: Element | null) => element === null || firstPath.includes(element)
+const closest = (target: EventTarget | null, selector: string) =>
+  target instanceof Element ? target.closest(selector) : null
 
 function ignore(event: Event): void {
   event.preventDefault()

@@ -12,6 +12,7 @@ import { useLatest } from '@/lib/useLatest'
 import { pickFiles } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
+import { continueTyping } from '@/ui/focusField'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstClick } from '@/ui/onFirstClick'
 import { Spinner } from '@/ui/Spinner'
@@ -98,7 +99,10 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   )
 
   const latestSubmit = useLatest(submit)
-  const onPress = useCallback(() => void latestSubmit.current(), [])
+  const onPress = useCallback(() => {
+    continueTyping(inputRef.current)
+    void latestSubmit.current()
+  }, [inputRef])
 
   const paste = (event: ClipboardEvent<HTMLInputElement>) => {
     const files = getPastedPictures(event.clipboardData)
