@@ -8,7 +8,12 @@ it.each<[DiaryFormat, string, string]>([
   ['orderedList', '|a\nb|\nc', '1. a\n2. b|\nc'],
   ['taskList', 'a\n|', 'a\n- [ ] |block|'],
   ['quote', '|\nb', '> |block|\nb'],
-  ['bold', 'a |b| c', 'a **b**| c'],
+  ['bold', 'a |b| c', 'a **|b|** c'],
+  ['bold', 'a **|b|** c', 'a |b| c'],
+  ['bold', '|**a b**| c', '|a b| c'],
+  ['bold', 'a\n**b|**', 'a\n**b**|'],
+  ['bold', '**a** b |c', '**a** b **|text|**c'],
+  ['bold', '**|**', '|'],
   ['inlineCode', '|', '`|text|`'],
 ])('%s of %j leaves %j, ready to be written on', (format, before, after) => {
   const [head = '', middle, tail] = before.split('|')

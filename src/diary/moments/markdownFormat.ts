@@ -16,7 +16,7 @@ const linePrefixes: Record<Exclude<DiaryFormat, keyof typeof delimiters>, (line:
   quote: () => '> ',
 }
 
-/** Without text to format, inserts and selects `sample`. Otherwise, the caret moves behind the formatted text. */
+/** Without text to format, inserts and selects `sample`. */
 export function applyDiaryMarkdownFormat(
   text: string,
   start: number,
@@ -25,17 +25,7 @@ export function applyDiaryMarkdownFormat(
   sample: { inline: string; block: string },
 ): FormattedText {
   if (format === 'bold' || format === 'inlineCode') {
-    const delimiter = delimiters[format]
-    const selected = text.slice(start, end)
-    const insert = delimiter + (selected || sample.inline) + delimiter
-    const caret = start + insert.length
-    return {
-      from: start,
-      to: end,
-      insert,
-      selectionStart: selected ? caret : start + delimiter.length,
-      selectionEnd: selected ? caret : caret - delimiter.length,
-    }
+    return toggleDelimiter(text, start, end, delimiters[format], sample.inline)
   }
   const from = text.slice(0, start).lastIndexOf('\n') + 1
   const lineEnd = text.indexOf('\n', end)
@@ -47,4 +37,25 @@ export function applyDiaryMarkdownFormat(
     .join('\n')
   const selectionEnd = from + insert.length
   return { from, to, insert, selectionStart: block ? selectionEnd : selectionEnd - sample.block.length, selectionEnd }
+}
+
+/** Works as in Markdown notes: adds the delimiters around the selected text, or removes them. */
+function toggleDelimiter(text: string, start: number, end: number, delimiter: string, sample: string): FormattedText {
+  const { length } = delimiter
+  const replace = (from: number, to: number, insert: string, selectionStart: number, selected: string) => {
+    return { from, to, insert, selectionStart, selectionEnd: selectionStart + selected.length }
+  }
+  const selected = text.slice(start, end)
+  const before = text.slice(0, start).split('\n').at(-1) ?? ''
+  if (text.startsWith(delimiter, end)) {
+    if (before.endsWith(delimiter)) return replace(start - length, end + length, selected, start - length, selected)
+    // While typing formatted text, the second press moves the caret behind the closing delimiter.
+    if (!selected && before.split(delimiter).length % 2 === 0) return replace(end, end, '', end + length, '')
+  }
+  if (selected.length > 2 * length && selected.startsWith(delimiter) && selected.endsWith(delimiter)) {
+    const content = selected.slice(length, -length)
+    return replace(start, end, content, start, content)
+  }
+  const content = selected || sample
+  return replace(start, end, delimiter + content + delimiter, start + length, content)
 }
