@@ -187,9 +187,8 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
         const block = await createTimeBlock({ taskId: selected.id, ...toTimeRange(start, durationMinutes) })
         if (shownDay.current !== day) return
         setStoredBlocks((before) => sortByStart([...before.filter(({ id }) => id !== block.id), block]))
-        setStart(formatClockTime(block.endAt))
-        // After a block that ends past midnight, the next one belongs to the next day.
-        setDay(dayOfInstant(block.endAt))
+        // The start of the next block, unless that would be on the next day.
+        if (dayOfInstant(block.endAt) === day) setStart(formatClockTime(block.endAt))
       },
       'create block failed',
       'saveFailed',
