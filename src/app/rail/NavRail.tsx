@@ -45,6 +45,7 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
       data-mobile-drawer-rail={isMobile ? railMode : undefined}
       className={clsx(
         'nav-rail vibrancy-sidebar flex shrink-0 flex-col items-center border-line border-r bg-sidebar pb-2',
+        'overflow-y-auto overflow-x-hidden [scrollbar-width:none]',
         'pt-[calc(var(--safe-area-top)+4px)]',
         isLabelShown ? 'w-16' : 'w-12',
         isMobile ? 'md:hidden' : 'max-md:hidden',
@@ -52,7 +53,7 @@ export function NavRail({ variant }: { variant: 'desktop' | 'mobile' }) {
     >
       {isMobile ? <MobileHead /> : <DesktopHead isSidebarCollapsed={isSidebarCollapsed} />}
       <Divider />
-      <div className="flex min-h-0 w-full flex-1 flex-col items-center gap-0.5 overflow-y-auto overflow-x-hidden py-px [scrollbar-width:none]">
+      <div className="flex min-h-24 w-full flex-1 flex-col items-center gap-0.5 overflow-y-auto overflow-x-hidden py-px [scrollbar-width:none]">
         {groups.map((items, index) => (
           <Fragment key={items[0]?.group}>
             {index > 0 && <Divider />}

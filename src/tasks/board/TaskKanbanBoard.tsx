@@ -47,7 +47,7 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
     setTargetStatus(null)
   }
   return (
-    <div className="flex min-h-0 flex-1 gap-4 overflow-x-auto px-4 pb-4 md:px-6">
+    <div className="flex min-h-40 flex-1 gap-4 overflow-x-auto px-4 pb-4 md:px-6">
       {columns.map((column) => {
         const { status, icon: Icon, color, labelKey } = column
         const columnTasks = tasks.filter((task) => columnOf(task) === column)

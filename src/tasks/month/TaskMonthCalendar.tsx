@@ -62,7 +62,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
 
   const listed = tasksByDay.get(selectedDay) ?? []
   return (
-    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto md:flex-row md:flex-wrap">
+    <div className="flex min-h-40 flex-1 flex-col overflow-y-auto md:flex-row md:flex-wrap">
       <div className="flex min-w-0 flex-1 flex-col px-3 pb-4 max-md:shrink-0 max-md:basis-auto md:max-h-full md:min-w-[min(28rem,100%)] md:grow-999 md:overflow-y-auto md:px-6">
         <header className="flex h-10 shrink-0 items-center gap-1">
           <h2 className="flex-1 font-semibold text-md">{formatMonth(month)}</h2>

@@ -134,7 +134,8 @@ export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: strin
           onSelect={showProject}
         />
       </TaskNavigation>
-      <div className="flex min-w-0 flex-1 flex-col">
+      {/* On a low or enlarged page, the list keeps its least height, and all of this scrolls. */}
+      <div className="flex min-w-0 flex-1 flex-col overflow-y-auto">
         <TaskStrip {...navigationProps}>
           {isListShown && (
             <>

@@ -149,7 +149,7 @@ export function TaskRows(props: TaskRowsProps) {
       ref={scroller}
       onDragOver={(event) => event.target === event.currentTarget && actions.dragOver(event, null)}
       onDrop={(event) => event.target === event.currentTarget && actions.drop(event, null)}
-      className="task-rows min-h-0 flex-1 overflow-y-auto px-2 pb-24 md:px-4 md:pb-10"
+      className="task-rows min-h-40 flex-1 overflow-y-auto px-2 pb-24 md:px-4 md:pb-10"
     >
       <VirtualRows
         count={entries.length}

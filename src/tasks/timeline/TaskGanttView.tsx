@@ -108,7 +108,7 @@ export function TaskGanttView({ tasks, projects, dependencies, onSelect, onUpdat
   const todayColumn = days.indexOf(today)
   const toPercent = (columns: number) => `${(columns / dayCount) * 100}%`
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div className="flex min-h-40 flex-1 flex-col">
       <header className="flex h-10 shrink-0 items-center gap-1 px-4 md:px-6">
         <IconButton label={t('tasks.gantt.prev')} onClick={() => turnPage(-1)}>
           <ChevronLeft />
