@@ -72,7 +72,6 @@ export async function editLink(session: EditorSession, range?: Range): Promise<v
   if (!editor) return
   const { href, title } = range ? linkAt(editor.state.doc, range.from) : getMarkAttributes(editor.state, 'link')
   const anchor = session.anchors.create(range?.from, range?.to)
-  keepSelectedText(editor.view)
   try {
     const answer = await showPromptDialog({
       title: t('tiptap.link'),
@@ -107,6 +106,7 @@ export async function editLink(session: EditorSession, range?: Range): Promise<v
     changeLink(editor, anchor, (chain) => chain.setLink(attrs), !range && from < to)
   } finally {
     session.anchors.release(anchor)
+    if (session.editor) keepSelectedText(editor.view)
   }
 }
 

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest'
 import { insertDivider, insertEmptyMathBlock, insertTableOfSize } from '../commands/insertBlocks'
 import type { EditorSession } from '../editorSession'
 import { block, doc, openEditor, outline, p, press } from '../testEditor'
+import { keepSelectedText } from './formattedSelection'
 
 const formula = { type: 'mathBlock', attrs: { latex: 'x' } }
 const footnote = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'words' } }
@@ -111,24 +112,27 @@ it('a selected block is changed only by deleting, moving or editing it', () => {
   expect(outline(editor)).toBe('paragraph("a")')
 })
 
-it('text that a command has formatted stays when the user writes on, but not when it was selected again', () => {
+it('only the press of a toolbar button keeps selected text, until something else is selected or formatted', () => {
   const { editor } = openEditor(doc(p('one two')))
   const selectTwo = () => editor.commands.setTextSelection({ from: 5, to: 8 })
   selectTwo()
+  type(editor, 'a')
+  editor.commands.undo()
+  type(editor, 'two')
+  expect(editor.getText()).toBe('one two')
+  selectTwo()
   editor.commands.toggleBold()
-  editor.commands.toggleItalic()
+  keepSelectedText(editor.view)
   press(editor, 'Enter')
   type(editor, 'a')
-  expect(outline(editor)).toBe('paragraph("one ", bold(italic("two"))), paragraph("a")')
-  selectTwo()
-  type(editor, 'b')
-  editor.commands.undo()
-  type(editor, 'c')
-  expect(editor.getText()).toMatch(/^one twoc/)
-  editor.commands.setTextSelection(1)
-  selectTwo()
-  type(editor, 'd')
-  expect(editor.getText()).toMatch(/^one dc/)
+  expect(outline(editor)).toBe('paragraph("one ", bold("two")), paragraph("a")')
+  for (const replace of [selectTwo, () => editor.commands.toggleItalic()]) {
+    selectTwo()
+    keepSelectedText(editor.view)
+    replace()
+    type(editor, 'new')
+    expect(editor.getText()).toMatch(/^one new\n/)
+  }
 })
 
 it('colours that a browser extension changes in the page are no edits', async () => {

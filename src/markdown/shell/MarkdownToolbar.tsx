@@ -177,6 +177,7 @@ function HistoryButtons({ getView, source, size }: Pick<ToolbarProps, 'getView' 
     const view = getView()
     if (!view) return
     command(view)
+    keepSelectedText(view)
     focusAfterClick(view)
   }
   return (
@@ -225,9 +226,10 @@ export function EntryButton({
   const isOffered = useIsOffered(name, isGuest)
   const run = () => {
     const view = getView()
-    if (view) keepSelectedText(view)
     if (typeof action === 'string') onTool(action)
     else if (view) action(view)
+    // A new table offers its first title for replacement.
+    if (view && name !== 'insertTable') keepSelectedText(view)
     onRun?.()
   }
 

@@ -71,10 +71,11 @@ export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBu
     focusAfterClick(view)
   }
   return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: keys also click the buttons
     <div
       role="toolbar"
       onMouseDown={(event) => event.preventDefault()}
-      onClickCapture={() => keepSelectedText(view)}
+      onClick={() => keepSelectedText(view)}
       style={position}
       className="ui-panel fixed z-popover flex items-center gap-px p-1"
     >

@@ -1,3 +1,4 @@
+import { undo } from '@codemirror/commands'
 import { EditorSelection } from '@codemirror/state'
 import { type EditorView, runScopeHandlers } from '@codemirror/view'
 import { expect, it, onTestFinished } from 'vitest'
@@ -35,24 +36,33 @@ it.each(commands)('no letter typed after "$name" removes text', ({ name, action 
   for (const from of [4, 7]) {
     const view = open()
     select(view, from, 7)
-    keepSelectedText(view) // as each button does
     action(view)
+    if (name !== 'insertTable') keepSelectedText(view) // as each button does
     type(view, 'x')
     expect(view.state.doc.toString()).toMatch(/one.*two.*three/s)
     if (name === 'insertTable') expect(view.state.doc.toString()).toContain('| x | Column 2 |')
   }
 })
 
-it('formats stay combinable, and text that was selected again is replaced', () => {
+it('only the press of a button keeps selected text, until something else is selected, formatted or undone', () => {
   const view = open()
   select(view, 4, 7)
-  toggleBold(view)
-  toggleItalic(view)
   type(view, 'x')
-  expect(view.state.doc.toString()).toBe('one ***twox*** three')
-  select(view, 7, 11)
+  undo(view)
   type(view, 'y')
-  expect(view.state.doc.toString()).toBe('one ***y*** three')
+  expect(view.state.doc.toString()).toBe('one y three')
+  select(view, 4, 5)
+  toggleBold(view)
+  keepSelectedText(view)
+  type(view, 's')
+  expect(view.state.doc.toString()).toBe('one **ys** three')
+  for (const press of [() => select(view, 6, 8), () => toggleItalic(view)]) {
+    select(view, 6, 8)
+    keepSelectedText(view)
+    press()
+    type(view, 'no')
+    expect(view.state.doc.toString()).toMatch(/^one \*+no\*+ three$/)
+  }
 })
 
 it.each([

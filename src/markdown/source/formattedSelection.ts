@@ -1,23 +1,24 @@
 import { syntaxTree } from '@codemirror/language'
-import { type EditorState, type Extension, Prec, StateField } from '@codemirror/state'
+import { type EditorState, type Extension, Prec, StateEffect, StateField } from '@codemirror/state'
 import { type Command, EditorView, keymap } from '@codemirror/view'
 import { isComposing } from '@/lib/isComposing'
 
 /*
- * Commands leave text selected, so that the next one can format it, too. The next letter doesn't replace that text, as
- * it would after selecting it, but continues after it.
+ * Toolbar buttons leave text selected, so that the next one can format it, too. The next letter doesn't replace that
+ * text, but continues after it, until the selection is set again.
  */
 
-/** Whether typing replaces the selected text: the user has selected it, or a command offers it for replacement. */
-const isReplaceable = StateField.define<boolean>({
-  create: () => true,
-  update: (before, transaction) =>
-    transaction.selection ? transaction.isUserEvent('select') || transaction.isUserEvent('input.insert') : before,
+const keepEffect = StateEffect.define<null>()
+
+/** Whether a toolbar button was the last thing to happen to the selection. */
+const isKept = StateField.define<boolean>({
+  create: () => false,
+  update: (before, { effects, selection }) => effects.some((effect) => effect.is(keepEffect)) || (before && !selection),
 })
 
-/** Makes typing continue after the selected text. Buttons call this, because not all commands change the text. */
+/** Makes typing continue after the selected text. Toolbar buttons call this after their command. */
 export function keepSelectedText(view: EditorView): void {
-  view.dispatch({ selection: view.state.selection })
+  view.dispatch({ effects: keepEffect.of(null) })
 }
 
 const inlineFormats = new Set(['Emphasis', 'StrongEmphasis', 'Strikethrough', 'InlineCode'])
@@ -39,13 +40,13 @@ function findFormatEnd(state: EditorState, position: number): number {
 
 /** Handles the key instead of the input, because input methods write into the page themselves. */
 export const typeAfterFormattedText: Extension = [
-  isReplaceable,
+  isKept,
   // Before the key bindings, because Enter has one.
   Prec.highest(
     EditorView.domEventHandlers({
       keydown(event, view) {
         const { selection } = view.state
-        if (isWritingKey(event) && !selection.main.empty && !view.state.field(isReplaceable)) {
+        if (isWritingKey(event) && !selection.main.empty && view.state.field(isKept)) {
           view.dispatch({ selection: { anchor: selection.main.to } })
         }
         return false

@@ -207,8 +207,7 @@ function moveOverMarker({ state, dispatch }: EditorView, isExtending: boolean): 
   const markerRange = state.selection.ranges.length === 1 && (empty || isExtending) ? findMarker(state, head) : null
   if (!markerRange || markerRange.from !== head || markerRange.to >= state.doc.length) return false
   const next = markerRange.to + 1
-  const selection = { anchor: isExtending ? anchor : next, head: next }
-  dispatch(state.update({ selection, scrollIntoView: true, userEvent: 'select' }))
+  dispatch(state.update({ selection: { anchor: isExtending ? anchor : next, head: next }, scrollIntoView: true }))
   return true
 }
 

@@ -31,8 +31,7 @@ export function createSourceStateTransfer() {
       if (!viewState) return
       const { selection, top, hasFocus } = viewState
       viewState = null
-      const effects = EditorView.scrollIntoView(top, { y: 'start', yMargin: 0 })
-      view.dispatch({ selection, effects, userEvent: 'select' })
+      view.dispatch({ selection, effects: EditorView.scrollIntoView(top, { y: 'start', yMargin: 0 }) })
       if (hasFocus) view.focus()
     },
 
