@@ -39,6 +39,16 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
     dropTarget.current = row
   }
 
+  /** The row below the pointer, if it accepts what is dragged. */
+  const findDropRow = ({ target, dataTransfer: { types } }: DragEvent): HTMLElement | null => {
+    const row = rowOf(target)
+    const node = nodeOf(row)
+    // Files can be dropped everywhere: `importInto` asks for the password, or reports a missing permission.
+    if (!node || types.includes('Files')) return node ? row : null
+    const isAccepted = node.access.capabilities.canCreate && isNodeUnlocked(node, unlockedFolderIds)
+    return types.includes(nodeDragType) && isAccepted ? row : null
+  }
+
   useEffect(() => () => clearTimeout(longPress.current?.timer), [])
 
   return {
@@ -75,39 +85,27 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
         event.dataTransfer.effectAllowed = 'move'
       },
       onDragOver: (event: DragEvent) => {
-        const { types } = event.dataTransfer
-        const isFiles = types.includes('Files')
-        if (!isFiles && !types.includes(nodeDragType)) return
-        const row = rowOf(event.target)
-        const node = row === dropTarget.current ? undefined : nodeOf(row)
-        const canDrop =
-          row === dropTarget.current ||
-          // Files can be dropped everywhere: `importInto` asks for the password, or reports a missing permission.
-          (node && (isFiles || (node.access.capabilities.canCreate && isNodeUnlocked(node, unlockedFolderIds))))
-        setTarget(canDrop ? row : null)
-        if (!row || !canDrop) return
+        const row = findDropRow(event)
+        setTarget(row)
+        if (!row) return
         event.preventDefault()
-        event.dataTransfer.dropEffect = isFiles ? 'copy' : 'move'
+        event.dataTransfer.dropEffect = event.dataTransfer.types.includes('Files') ? 'copy' : 'move'
       },
       onDragLeave: (event: DragEvent) => {
         if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) setTarget(null)
       },
       onDragEnd: () => setTarget(null),
       onDrop: (event: DragEvent) => {
-        const target = dropTarget.current?.dataset.knowledgeTreeNodeId
         setTarget(null)
-        const files = [...event.dataTransfer.files]
-        const folder = files.length > 0 && visibleNodes.find(({ id }) => id === target)
-        if (folder) {
-          event.preventDefault()
-          event.stopPropagation()
-          void actions.importInto(folder, files)
-          return
-        }
-        const source = event.dataTransfer.getData(nodeDragType)
-        if (!source || !target) return
+        // A quick drop has no `dragover` of its own, so the last one may have been over another row.
+        const target = nodeOf(findDropRow(event))
+        if (!target) return
         event.preventDefault()
-        void actions.drop(source, target)
+        const files = [...event.dataTransfer.files]
+        if (files.length > 0) {
+          event.stopPropagation()
+          void actions.importInto(target, files)
+        } else void actions.drop(event.dataTransfer.getData(nodeDragType), target.id)
       },
     },
   }
