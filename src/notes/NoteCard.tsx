@@ -10,6 +10,7 @@ import { IconText } from '@/ui/IconText'
 import { Highlighted } from './highlight'
 import { NoteIconBadge } from './icons/NoteIconBadge'
 import { RelativeTimeText } from './RelativeTime'
+import { preventScrollWhileDragging } from './useNoteReorder'
 
 export interface NoteCardProps {
   note: NoteListItem
@@ -96,13 +97,14 @@ function CardHeader({ note, t, isShared, draggable, canReorder, dragHint, search
   return (
     <div data-sorna-note-id={note.id} className="flex h-[19px] shrink-0 items-center gap-1.5">
       <span
+        ref={preventScrollWhileDragging}
         title={dragHint}
         data-drag-handle={canReorder ? '' : undefined}
         className={clsx(
           'ui-tools absolute top-[11px] left-[2.5px] after:absolute after:-inset-x-1 after:-inset-y-2',
           draggable ? 'cursor-grab text-quaternary' : 'cursor-help text-faint',
           canReorder
-            ? 'touch-none pointer-coarse:text-faint pointer-coarse:after:-top-2.5 pointer-coarse:after:-right-5 pointer-coarse:after:-bottom-3.5'
+            ? 'pointer-coarse:text-faint pointer-coarse:after:-inset-x-2.5 pointer-coarse:after:-inset-y-3.5'
             : 'pointer-coarse:hidden',
         )}
       >

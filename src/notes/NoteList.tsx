@@ -96,10 +96,11 @@ function NoteListContent() {
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
   const context = useNoteContext()
   const openNote = useOpenNote()
-  const longPress = useLongPress((x, y, target) => {
+  const pickUpOrOpenMenu = (x: number, y: number, target: EventTarget) => {
     const noteId = noteIdOf(target)
-    if (noteId) openMenuAt(x, y, noteId, 'note')
-  })
+    if (noteId && !reorder.handlers.pickUp()) openMenuAt(x, y, noteId, 'note')
+  }
+  const longPress = useLongPress(pickUpOrOpenMenu)
 
   const target = menu.isOpen ? rows.find(({ id }) => id === menu.targetId) : undefined
   const selected = useMemo(() => rows.filter(({ id }) => selection.ids.has(id)), [rows, selection.ids])
@@ -217,19 +218,17 @@ function NoteListContent() {
               if (noteId && !selection.click(noteId, event)) openNote(noteId)
             }}
             onContextMenu={(event: MouseEvent) => {
-              const noteId = noteIdOf(event.target)
               longPress.onTouchCancel()
-              if (!noteId) return
-              event.preventDefault()
-              openMenuAt(event.clientX, event.clientY, noteId, 'note')
+              if (noteIdOf(event.target)) event.preventDefault()
+              pickUpOrOpenMenu(event.clientX, event.clientY, event.target)
             }}
             onDragStart={reorder.handlers.onDragStart}
             onDragOver={reorder.handlers.onDragOver}
             onDragEnd={reorder.handlers.onDragEnd}
             onDrop={reorder.handlers.onDrop}
             onTouchStart={(event) => {
-              if (reorder.handlers.startTouch(event)) longPress.onTouchCancel()
-              else longPress.onTouchStart(event)
+              reorder.handlers.startTouch(event)
+              longPress.onTouchStart(event)
             }}
             onTouchMove={(event) => {
               reorder.handlers.moveTouch(event)

@@ -23,8 +23,7 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
   const [isRefreshing, setRefreshing] = useState(false)
 
   const start = (event: TouchEvent) => {
-    const isOnHandle = event.target instanceof Element && event.target.closest('[data-drag-handle]') !== null
-    const isAllowed = !isRefreshing && !isOnHandle && (scroller.current?.scrollTop ?? 0) <= 0
+    const isAllowed = !isRefreshing && (scroller.current?.scrollTop ?? 0) <= 0
     startY.current = isAllowed ? (event.touches[0]?.clientY ?? null) : null
   }
 

@@ -10,12 +10,20 @@ import { refusalText } from '@/workspace/workspaces'
 import { type DropTarget, type ManualReorderPlan, planManualReorder } from './reorder'
 
 const noteDragType = 'application/x-sorna-note'
-const minDragDistance = 10
+
+/** A touch on a handle. Only a long press starts to drag; any other movement scrolls the list. */
+let touch: { noteId: string; isDragging: boolean } | null = null
 
 export const isCoarsePointer = () => window.matchMedia?.('(pointer: coarse)').matches ?? false
 
 export function noteIdOf(target: EventTarget | null): string | null {
   return (target instanceof Element && target.closest<HTMLElement>('[data-note-id]')?.dataset.noteId) || null
+}
+
+/** Ref of a handle: keeps the list from scrolling while its note is dragged. React's own listeners are passive. */
+export function preventScrollWhileDragging(handle: HTMLElement | null): void {
+  const prevent = (event: Event) => touch?.isDragging && event.preventDefault()
+  handle?.addEventListener('touchmove', prevent, { passive: false })
 }
 
 interface NoteReorderOptions {
@@ -24,7 +32,7 @@ interface NoteReorderOptions {
   reload(): Promise<void>
 }
 
-/** Reorders notes by dragging them with the mouse, or by their handle on touch screens. */
+/** Reorders notes by dragging them with the mouse, or by holding their handle on touch screens. */
 export function useNoteReorder(options: NoteReorderOptions) {
   const { setNotes } = useAppActions()
   const getState = useAppSnapshot()
@@ -35,7 +43,6 @@ export function useNoteReorder(options: NoteReorderOptions) {
   const latest = useLatest({ ...options, dragged })
 
   const handlers = useMemo(() => {
-    let touch: { noteId: string; startX: number; startY: number; isDragging: boolean } | null = null
     const updateDrag = (id: string | null, target: DropTarget | null) =>
       setDragged((before) => {
         const isSame = before.target?.noteId === target?.noteId && before.target?.isAfter === target?.isAfter
@@ -103,23 +110,25 @@ export function useNoteReorder(options: NoteReorderOptions) {
         }
       },
 
-      /** Returns `true` when the touch starts on a handle and therefore drags the card. */
-      startTouch: (event: TouchEvent): boolean => {
-        touch = null
-        const noteId = noteIdOf(event.target)
-        const finger = event.touches[0]
-        const isOnHandle = event.target instanceof Element && event.target.closest('[data-drag-handle]') !== null
-        if (!isOnHandle || !noteId || !finger || !latest.current.canReorder || isLocked(noteId)) return false
-        touch = { noteId, startX: finger.clientX, startY: finger.clientY, isDragging: false }
+      startTouch: ({ target, touches }: TouchEvent): void => {
+        updateDrag(null, null)
+        const isOnHandle = target instanceof Element && target.closest('[data-drag-handle]') !== null
+        const noteId = isOnHandle && touches.length === 1 && latest.current.canReorder && noteIdOf(target)
+        touch = noteId && !isLocked(noteId) ? { noteId, isDragging: false } : null
+      },
+      /** Called after a long press. Returns `true` if it was on a handle, whose note now follows the finger. */
+      pickUp: (): boolean => {
+        if (!touch) return false
+        touch.isDragging = true
+        updateDrag(touch.noteId, null)
         return true
       },
       moveTouch: (event: TouchEvent): void => {
         const finger = event.touches[0]
-        if (!touch || !finger) return
-        const distance = Math.abs(finger.clientY - touch.startY)
-        touch.isDragging ||= distance > minDragDistance && distance > Math.abs(finger.clientX - touch.startX)
-        if (touch.isDragging)
-          updateDrag(touch.noteId, findDropTargetAt(event.currentTarget, finger.clientY, touch.noteId))
+        if (!touch?.isDragging || !finger) return
+        // The list isn't pulled down meanwhile.
+        event.stopPropagation()
+        updateDrag(touch.noteId, findDropTargetAt(event.currentTarget, finger.clientY, touch.noteId))
       },
       endTouch: (): void => {
         const wasDragging = touch?.isDragging
