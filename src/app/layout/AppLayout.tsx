@@ -140,15 +140,20 @@ function MainArea({ children }: { children: ReactNode }) {
 }
 
 function ListAndEditor({ isNoteListShown, isSearching }: { isNoteListShown: boolean; isSearching: boolean }) {
+  const isPhone = useIsPhone()
   const mobileView = useAppValue(({ mobileView }) => mobileView)
   const { NoteList, EditorPane, SearchCenter } = columns
   return (
     <>
-      {(mobileView === 'list' || isNoteListShown) && (
+      {(isPhone || mobileView === 'list' || isNoteListShown) && (
         <>
           <NoteListColumn
             inert={isSearching}
-            className={clsx(mobileView !== 'list' && 'max-md:hidden', !isNoteListShown && 'md:hidden')}
+            // Behind an open note, the list keeps its scroll position, which `hidden` would reset.
+            className={clsx(
+              mobileView !== 'list' && 'max-md:[content-visibility:hidden]',
+              !isNoteListShown && 'md:hidden',
+            )}
           >
             <NamedSection id="NoteList">
               <ErrorBoundary>
