@@ -26,7 +26,8 @@ export function useEdgeSwipe({ onSwipeRight, onSwipeLeft, mobileSidebarOpen }: E
     const begin = (event: TouchEvent) => {
       const touch = event.touches[0]
       const isBlocked = event.target instanceof Element && event.target.closest(ignoredElements) !== null
-      const isTracked = touch && !isBlocked && (touch.clientX <= edgeWidth || isOpen())
+      const isPinch = event.touches.length > 1
+      const isTracked = touch && !isBlocked && !isPinch && (touch.clientX <= edgeWidth || isOpen())
       start = isTracked ? { x: touch.clientX, y: touch.clientY } : null
     }
     const end = (event: TouchEvent) => {
