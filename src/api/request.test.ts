@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { isServerOffline } from '@/lib/serverOffline'
+import { broadcastLogout } from './logout'
 import { requestJson } from './plainRequest'
 import { realtimeClient } from './realtime'
 import type { Note } from './records'
 import { apiRequest } from './request'
 import { fetchPublic, guestRequest } from './routeHelpers'
 import { type ApiServices, apiServices, type OfflineWrite, registerApiServices } from './services'
+import { wasSessionEnded } from './session'
 
 vi.mock('@/platform/nativeHttp', () => ({ sendNativeHttp: vi.fn() }))
 const { sendNativeHttp } = await import('@/platform/nativeHttp')
@@ -109,6 +111,22 @@ describe('the end of a session', () => {
     server.mockImplementation(async () => json({ error: 'no', code }, status))
     await expect(apiRequest('/notes')).rejects.toMatchObject({ message: 'no', status })
     expect(token()).toBe(left)
+  })
+
+  it('ends if the browser deletes the site’s data, and not once more after signing out', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {}) // jsdom can't reload the page
+    server.mockImplementation(async (_url, init) =>
+      json({}, new Headers(init?.headers).has('Authorization') ? 200 : 401),
+    )
+    const isEndedBy = async (end: () => unknown) => {
+      signIn('old')
+      await apiRequest('/notes')
+      await end()
+      await apiRequest('/notes').catch(() => {})
+      return wasSessionEnded()
+    }
+    expect(await isEndedBy(() => localStorage.clear())).toBe(true)
+    expect(await isEndedBy(() => broadcastLogout('user_logout'))).toBe(false)
   })
 
   it('keeps a new session if the 401 belongs to the previous token', async () => {

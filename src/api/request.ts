@@ -7,7 +7,7 @@ import { optimisticOfflineWrite, pruneQueueAfterWrite } from './offlineWrites'
 import { watchResponseProgress } from './responseProgress'
 import { getBaseUrl, isNativeMobileShell } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, getCurrentWorkspace, isSessionOver } from './session'
+import { getAuthToken, getCurrentWorkspace, isSessionOver, isTokenLost } from './session'
 
 export const internalNoteType = 'application/vnd.sorna.internal-note+json'
 /** Bodies with an own idempotency key or write stamp. Typed text can't match, since its quotes are escaped. */
@@ -202,7 +202,8 @@ async function endSessionWhenRefused(response: Response, sentToken: string | nul
   if (!body) throw new Error(`Refused by something else than the server (status=${response.status})`)
   const error = apiErrorFrom(response.status, body, t('api.unauthorized'))
   // The response may belong to an earlier token, while the user has signed in again.
-  if (isSessionOver(error) && sentToken && sentToken === getAuthToken() && !isSharePage()) {
+  const isCurrent = sentToken ? sentToken === getAuthToken() : isTokenLost()
+  if (isSessionOver(error) && isCurrent && !isSharePage()) {
     await broadcastLogout('session_revoked')
     location.reload()
     throw error

@@ -21,8 +21,17 @@ const sessionOverCodes = [
 
 const sessionEndedKey = 'sorna-session-ended'
 let workspaceOverride: string | null = null
+/** This page has had a token, and nobody has signed out since. */
+let hasSession = false
 
-export const getAuthToken = () => localStorage.getItem(tokenKey) || null
+export function getAuthToken(): string | null {
+  const token = localStorage.getItem(tokenKey) || null
+  hasSession ||= token !== null
+  return token
+}
+
+/** Whether the browser has deleted the site's data while the page was open. */
+export const isTokenLost = () => getAuthToken() === null && hasSession
 
 export function storeAuthToken(token: string): void {
   localStorage.setItem(tokenKey, token)
@@ -37,6 +46,7 @@ export function isSessionOver({ status, code }: { status?: number; code?: unknow
 
 /** Stores that the server has ended the session. The login page says so until the next sign-in, also after a reload. */
 export function recordSessionEnd(isEnded: boolean): void {
+  hasSession = false
   try {
     if (isEnded) sessionStorage.setItem(sessionEndedKey, '1')
     else sessionStorage.removeItem(sessionEndedKey)

@@ -2,7 +2,7 @@ import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl
 import { classifyFailure } from '@/api/failures'
 import type { User } from '@/api/records'
 import { fetchSignedInUser } from '@/api/routes/signIn'
-import { getAuthToken, isSessionOver, tokenKey } from '@/api/session'
+import { getAuthToken, isSessionOver, recordSessionEnd, tokenKey } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { readLocalStorage } from '@/lib/localStorage'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
@@ -115,6 +115,7 @@ export function followSignIn(onChange: (state: SignInState) => void, page: PageL
   }
 
   function signOutWithOtherTabs(): void {
+    recordSessionEnd(false)
     applySignOut()
     announce('sorna:token-changed')
   }
