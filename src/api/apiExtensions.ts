@@ -9,7 +9,6 @@ import { cacheNoteAnswer, route, withQuery, workspaceQuery } from './routeHelper
 import type { NewNote, NoteChange } from './routes/notes'
 import type { Task } from './routes/tasks'
 import { getBaseUrl, getServerUrl } from './serverAddress'
-import { apiServices } from './services'
 import {
   isDesktopLocalServer,
   shouldRefuseOfflineUpload,
@@ -69,7 +68,6 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
     const message = t('editor.uploadOffline')
     throw new UploadRequestError(message, { code: 'OFFLINE', retryable: true })
   }
-  await apiServices().sendNewNote?.(noteId)
   const body = new FormData()
   body.append('file', file)
   body.append('noteId', noteId)

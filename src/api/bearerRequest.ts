@@ -10,7 +10,7 @@ interface BearerAnswer {
 
 const requestTimeout = 30_000
 
-/** Bypasses the offline queue and forced sign-out. Throws only without a response; after a timeout, an `AbortError`. */
+/** For the offline queue: no forced sign-out. Throws only without a response; after a timeout, an `AbortError`. */
 export function bearerRequest(path: string, method = 'GET', body?: unknown): Promise<BearerAnswer> {
   const call = {
     method,
@@ -18,6 +18,7 @@ export function bearerRequest(path: string, method = 'GET', body?: unknown): Pro
     body: body == null ? undefined : JSON.stringify(body),
     timeout: requestTimeout,
     isRetriedByCaller: true,
+    isFromQueue: true,
   }
   return callServer(getBaseUrl() + path, call, async (response) => {
     const { ok, status } = response

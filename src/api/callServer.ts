@@ -4,6 +4,7 @@ import { getTimeZone } from '@/lib/timeZone'
 import { wait } from '@/lib/wait'
 import { takeIdempotencyKey } from './idempotencyKeys'
 import { realtimeClient } from './realtime'
+import { apiServices } from './services'
 import { getAuthToken } from './session'
 import { isMarkedUnconfirmed, markUnconfirmed, notifyUnconfirmedWrite } from './unconfirmedWrites'
 
@@ -39,6 +40,8 @@ export interface ServerCall extends ServerRequest {
   isStoredLocally?: boolean
   /** The caller retries this write until it is confirmed. A failed attempt doesn't trigger `onUnconfirmedWrite`. */
   isRetriedByCaller?: boolean
+  /** Sent by the offline queue, which other requests may wait for. */
+  isFromQueue?: boolean
   /** Replaces `fetch`, for example to add a fallback. */
   send?(address: string, request: ServerRequest): Promise<Response>
 }
@@ -51,6 +54,7 @@ export async function callServer<T>(
     timeout,
     isStoredLocally = false,
     isRetriedByCaller = isStoredLocally,
+    isFromQueue = false,
     send = fetch,
     headers,
     signal,
@@ -58,6 +62,8 @@ export async function callServer<T>(
   }: ServerCall,
   read: (response: Response, restartTimeout: () => void) => T | Promise<T>,
 ): Promise<T> {
+  const newNotes = isFromQueue ? undefined : apiServices().sendNewNotes?.(address, request.body)
+  if (newNotes) await newNotes
   const controller = new AbortController()
   const abort = () => controller.abort()
   if (signal?.aborted) abort()

@@ -46,8 +46,8 @@ export interface ApiServices {
   createClientUuid(): string
   /** Returns false if the write couldn't be stored. The caller must handle it then, or the change is lost. */
   enqueueOfflineWrite(write: OfflineWrite): boolean
-  /** Creates the note on the server if that is still queued. */
-  sendNewNote(noteId: string): Promise<void>
+  /** Sends the queued new notes that a request names: without them, the server refuses it. undefined: there are none. */
+  sendNewNotes(address: string, body: unknown): Promise<void> | undefined
   removeQueuedWritesForNotes(noteIds: readonly string[]): number
   cacheNoteContent(note: Note): Promise<unknown>
   /** Deletes from the local store; `getNote` reads from it. */

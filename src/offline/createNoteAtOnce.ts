@@ -5,7 +5,7 @@ import type { NewNote } from '@/api/routes/notes'
 import { getCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
-import { isCreationQueued } from './queue/items'
+import { isCreationQueued, loadOfflineQueue } from './queue/items'
 import { sendQueue } from './sync/syncEngine'
 
 /**
@@ -20,10 +20,20 @@ export async function createNoteAtOnce(fields: NewNote, workspaceId = getCurrent
   return created as unknown as Note
 }
 
-/** Call before requests that the server refuses until it knows the note, such as uploads. */
-export async function sendNewNote(noteId: string): Promise<void> {
+/** Called before each request. Returns undefined if its address and the values of its body name no new note. */
+export function sendNewNotes(address: string, body: unknown): Promise<void> | undefined {
+  const queued = loadOfflineQueue().filter(({ type, blocked }) => type === 'createNote' && !blocked)
+  if (queued.length === 0) return undefined
+  const values = body instanceof FormData ? JSON.stringify([...body.values()]) : String(body)
+  // Links within a text don't match, since its quotes are escaped.
+  const isNamed = (id: string) => address.includes(id) || values.includes(`"${id}"`) || values.includes(`:${id}"`)
+  const names = queued.map(({ noteId }) => noteId).filter(isNamed)
+  return names.length > 0 ? sendUntilCreated(names) : undefined
+}
+
+async function sendUntilCreated(noteIds: readonly string[]): Promise<void> {
   // A running replay may have begun before the note was queued.
-  for (let attempt = 0; attempt < 2 && isCreationQueued(noteId); attempt += 1) await sendQueue()
+  for (let attempt = 0; attempt < 2 && noteIds.some(isCreationQueued); attempt += 1) await sendQueue()
 }
 
 /** The server's lists have the user's permissions and the folder's number of notes. */

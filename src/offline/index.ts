@@ -2,7 +2,7 @@ import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import { watchClosedSpaces } from './closedSpaces'
-import { sendNewNote } from './createNoteAtOnce'
+import { sendNewNotes } from './createNoteAtOnce'
 import { onSendOpportunity } from './device/onSendOpportunity'
 import { discoverOtherPages } from './device/page'
 import { getOfflineScope } from './device/scope'
@@ -51,7 +51,7 @@ export const offlineServices = {
   classifyNoteWrite,
   createClientUuid: randomUuid,
   enqueueOfflineWrite,
-  sendNewNote,
+  sendNewNotes,
   removeQueuedWritesForNotes(noteIds: readonly string[]) {
     dropOrphanedDrafts(noteIds)
     return removeQueuedWritesForNotes(noteIds)

@@ -67,6 +67,37 @@ it('reports that a note is not on this device only if the connection failed', as
   expect(await open(foreign)).toMatch(/this device/)
 })
 
+it('sends a new note before requests that name it, while the user writes and opens other notes', async () => {
+  const page = await openPage()
+  const { uploadAttachment } = await import('@/api/apiExtensions')
+  const { requestJson } = await import('@/api/plainRequest')
+  let respond = () => {}
+  const response = new Promise<undefined>((resolve) => {
+    respond = () => resolve(undefined)
+  })
+  server.beforeRequest = ({ method, path }) => (`${method} ${path}` === 'POST /notes' ? response : undefined)
+  const created = await page.createNoteAtOnce({ notebookId: 'nb', title: 'New', contentFormat: 'markdown' })
+  const { id } = created
+  const post = (path: string, body: object) => requestJson(path, { method: 'POST', body: JSON.stringify(body) })
+  const waiting = [
+    page.api.getNoteHeadings(id),
+    page.api.updateNote(id, { isFavorite: 1 }),
+    uploadAttachment(id, new File(['x'], 'x.txt')),
+    post('/shares', { noteId: id }),
+    post('/move', { parentId: `note:${id}` }),
+  ]
+  expect(await page.type(created, 'T1')).toBe('OFFLINE_WRITE_QUEUED')
+  expect(await page.api.getNote(id)).toMatchObject({ title: 'New' })
+  await page.type(await page.api.getNote('n1'), `[New](note:${id})`)
+  expect(server.requests).toEqual(['POST /notes', 'GET /notes/n1', 'PUT /notes/n1'])
+  respond()
+  await Promise.allSettled(waiting)
+  await page.syncNow()
+  expect(server.notes.get(id)).toMatchObject({ content: 'T1', isFavorite: 1 })
+  const later = [`GET /notes/${id}/headings`, `PUT /notes/${id}`, 'POST /attachments', 'POST /shares', 'POST /move']
+  expect(server.requests).toEqual(expect.arrayContaining(later))
+})
+
 describe('one user', () => {
   it('keeps text typed offline after a reload, without asking', async () => {
     const first = await openPage()

@@ -100,7 +100,7 @@ export class TestServer {
   private async respond(url: string, init: RequestInit): Promise<Response> {
     const method = init.method ?? 'GET'
     const path = url.replace(/^.*\/api|\?.*$/g, '')
-    const body = init.body ? JSON.parse(String(init.body)) : {}
+    const body = typeof init.body === 'string' ? JSON.parse(init.body) : {}
     this.requests.push(`${method} ${path}`)
     if (this.isDown) throw new TypeError('Failed to fetch')
     const key = new Headers(init.headers).get('X-Request-Key') ?? undefined

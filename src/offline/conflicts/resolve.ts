@@ -8,6 +8,7 @@ import { clearOfflineSnapshot } from '../mergeBase/snapshots'
 import { detachedPage } from '../queue/coalesce'
 import {
   type ConflictCopy,
+  isCreationQueued,
   isVersionConflictItem,
   loadOfflineQueue,
   type OfflineQueueItem,
@@ -43,7 +44,9 @@ interface ConflictResolutionResult {
 /** Resolves every conflicted text, oldest first, with one copy for each page that has written in a note. */
 export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult> {
   return withQueueLock(async () => {
-    const items = loadOfflineQueue().filter((item) => item.type === 'updateNote' && isVersionConflictItem(item))
+    const items = loadOfflineQueue().filter(
+      (item) => item.type === 'updateNote' && isVersionConflictItem(item) && !isCreationQueued(item.noteId),
+    )
     const result: ConflictResolutionResult = { attempted: items.length, resolved: 0, failed: 0, failures: [] }
     for (const item of items.sort((a, b) => a.enqueuedAt - b.enqueuedAt)) {
       if (isOutdated(item)) {

@@ -49,10 +49,13 @@ export const hasOrphanedDraftOf = (id: string) => listUnqueued().some(({ noteId 
 
 export const hasDeferredOrphanedDraft = () => listUnqueued().some(isBlockedByOlderText)
 
-/** Whether older text of that page must be sent first. Refused text doesn't block newer text. */
+/** Whether older text of that page, or the new note itself, must be sent first. What was refused blocks nothing. */
 function isBlockedByOlderText({ noteId, page }: NoteDraft): boolean {
   return loadOfflineQueue().some(
-    (item) => item.noteId === noteId && item.page === page && (isVersionConflictItem(item) || !item.blocked),
+    (item) =>
+      item.noteId === noteId &&
+      (item.page === page || item.type === 'createNote') &&
+      (isVersionConflictItem(item) || !item.blocked),
   )
 }
 

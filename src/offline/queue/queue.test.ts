@@ -228,6 +228,12 @@ describe('a replay', () => {
       { sent: 3, result: { success: 2, remaining: 0 } },
     ],
     [
+      'keeps the folder of a new note if the note above it was deleted',
+      itemOf(['create', { title: 'New', notebookId: 'nb', parentId: 'note:gone' }], { merged: true }),
+      [refusal(404), refusal(500)],
+      { sent: 2, result: { failed: 1 }, first: { body: { title: 'New', notebookId: 'nb' } } },
+    ],
+    [
       'moves a new note to the personal space if write access to its workspace was lost',
       itemOf(['create', { title: 'New', notebookId: 'closed', workspaceId: 'team' }]),
       [

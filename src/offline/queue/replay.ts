@@ -68,7 +68,10 @@ const lockedCode = 'NOTE_LOCKED'
 const emptyContent = { content: '', contentText: '' }
 let running: Promise<QueueReplayResult> | null = null
 
-/** Runs `work` in one window at a time. Pages on plain http run it without a lock. */
+/**
+ * Runs `work` in one window at a time. Pages on plain http run it without a lock. Inside, ordinary requests must not
+ * name a note whose creation is queued, since they would wait for the queue (`sendNewNotes`).
+ */
 export function withQueueLock<T>(work: () => Promise<T>): Promise<T> {
   const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
   return locks ? (locks.request(`sorna-offline-queue:${getOfflineScope()}`, work) as Promise<T>) : work()

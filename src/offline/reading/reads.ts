@@ -167,24 +167,18 @@ async function listTrash(): Promise<LocalNote[]> {
 /** Reads the note from the server, or from the local copy if that takes too long; both with all unsent text. */
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
   async function sendRequest(): Promise<Note> {
-    const answer = await network().catch((error) => {
-      // The server can't know a note whose creation is still queued.
-      if (statusOf(error) === 404 && isCreationQueued(noteId)) throw new TypeError('offline')
-      throw error
-    })
+    const answer = await network()
     clearOfflineSnapshot(noteId)
     flushMergeBase(noteId)
     rememberServerText(answer)
     confirmDrafts(noteId, answer, undefined, answer)
     return serverNoteWithUnsentText(answer)
   }
-  const note = await readWithOfflineFallback<Note>(
-    sendRequest,
-    async () => localNoteWithUnsentText(await readLocalNote(noteId)),
-    {
-      onFallback: recordOfflineNoteSnapshot,
-    },
-  )
+  const readCopy = async () => localNoteWithUnsentText(await readLocalNote(noteId))
+  // The server doesn't know a note whose creation is still queued.
+  const newNote = isCreationQueued(noteId) ? await readCopy().catch(() => null) : null
+  const note =
+    newNote ?? (await readWithOfflineFallback<Note>(sendRequest, readCopy, { onFallback: recordOfflineNoteSnapshot }))
   try {
     await exposeOfflineAttachments(noteId)
   } catch (error) {
