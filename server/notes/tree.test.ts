@@ -98,6 +98,20 @@ it('enforces the maximum depth for moved and imported nodes', async () => {
   expect(name.get(body.notes[0]?.id)).toBe('F499 / F500 / F501')
 })
 
+it('creates a note below another note, only where the user may write', async () => {
+  const create = (visitor: TestClient, body: object) => visitor.ask<Note>('/notes', { method: 'POST', body })
+  const { body: folder } = await ann.ask<{ id: string }>('/notebooks', { method: 'POST', body: { name: 'Plants' } })
+  const { body: above } = await create(ann, { title: 'Trees', notebookId: folder.id })
+  const place = { parentId: `note:${above.id}`, notebookId: folder.id }
+  const { body: below } = await create(ann, { title: 'Pears', ...place })
+  expect(below).toMatchObject({ title: 'Pears', notebookId: folder.id })
+  const { nodes } = (await ann.ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/')).body
+  expect(nodes.find(({ resourceId }) => resourceId === below.id)).toMatchObject({ parentId: place.parentId })
+  expect(await create(bob, { title: 'Figs', ...place })).toMatchObject({ status: 404 })
+  await change(ann, 'DELETE', place.parentId)
+  expect(await create(ann, { title: 'Figs', ...place })).toMatchObject({ status: 404 })
+})
+
 it('creates a folder with the id that the client has chosen, unless it is taken', async () => {
   const id = randomUUID()
   async function create(visitor: TestClient, title: string): Promise<KnowledgeTreeNode> {

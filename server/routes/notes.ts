@@ -23,7 +23,7 @@ import {
   saveText,
   trashNote,
 } from '../notes/notes'
-import { clientFolderId, firstOpenFolder, isSameSpace, moveNode, spaceIdOf } from '../notes/tree'
+import { clientFolderId, firstOpenFolder, isSameSpace, moveNode, notebookKey, spaceIdOf } from '../notes/tree'
 import { startOfDay, timeZoneOf } from '../requests/clientTime'
 import { anyLength, countOf, flagOf, type Input, idOf, inputOf, textOf } from '../requests/input'
 import { reorder } from '../requests/reorder'
@@ -217,9 +217,8 @@ function createNote(library: NodeLibrary, user: SignedInUser, input: Input): Sto
   const isInWorkspace = !!library.db.prepare('SELECT 1 FROM workspaces WHERE id = ?').get(notebookId ?? '')
   const workspaceId = isInWorkspace ? notebookId : textOf(input, 'workspaceId')
   const isRoot = !notebookId || notebookId === user.id || isInWorkspace
-  const parentNode = textOf(input, 'parentId')
-  const folder = () => (isRoot ? undefined : library.notebook(user, notebookId, 'write'))
-  const parent = parentNode ? library.node(user, parentNode, 'write') : folder()
+  const parentKey = textOf(input, 'parentId') ?? (isRoot ? undefined : notebookKey(notebookId))
+  const parent = parentKey ? library.node(user, parentKey, 'write') : undefined
   const copyOf = idOf(input, 'copyOf')
   const origin = copyOf === undefined ? undefined : filesOfCopy(library, user, copyOf, fields.content ?? '')
   const location = library.locationForNewNode(user, parent, workspaceId)
