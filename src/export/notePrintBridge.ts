@@ -23,7 +23,6 @@ export async function requestNotePrint(html: string, title: string): Promise<Pri
     // Browsers use the title of the outer page as the name of a saved PDF.
     const pageTitle = document.title
     document.title = title
-    contentWindow.focus()
     contentWindow.print()
     document.title = pageTitle
     return { ok: true }

@@ -121,13 +121,20 @@ async function writeWord(
   return (await downloadDocxBlob(document, name)) || 'cancelled'
 }
 
+/** Notes whose printing is being prepared. A second click or key press opens no second dialog. */
+const printingIds = new Set<string>()
+
 export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {
+  if (printingIds.has(id)) return
+  printingIds.add(id)
   try {
     const { ok, error } = await print(await loadLatestNote(id))
     if (!ok) throw new Error(error)
   } catch (error) {
     console.error('[notes] not printed:', error)
     toast.error(t('note.printFailed'))
+  } finally {
+    printingIds.delete(id)
   }
 }
 

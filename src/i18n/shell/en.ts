@@ -625,6 +625,10 @@ export const en = {
         label: 'Keyboard shortcuts',
         description: 'Open the shortcut help',
       },
+      'print-note': {
+        label: 'Print',
+        description: 'Print the open note',
+      },
       'toggle-editor-fullscreen': {
         label: 'Enter or leave full screen',
         description: 'Hide or restore the navigation around the editor',

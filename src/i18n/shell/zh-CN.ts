@@ -596,6 +596,10 @@ export const zhCN = {
         label: '键盘快捷键',
         description: '打开快捷键帮助中心',
       },
+      'print-note': {
+        label: '打印',
+        description: '打印当前笔记',
+      },
       'toggle-editor-fullscreen': {
         label: '进入/退出编辑器全屏',
         description: '临时隐藏或恢复外侧导航',

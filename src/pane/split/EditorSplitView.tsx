@@ -1,10 +1,14 @@
 import clsx from 'clsx'
 import { type CSSProperties, type RefObject, useEffect, useRef, useState } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { useNoteContext } from '@/notes/commands'
+import { printNote } from '@/notes/commands/exports'
+import { useShortcutKeys } from '@/shell/shortcuts'
 import { type EditorSplitState, useAppValue } from '@/shell/store'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { returnFocusSoon } from '@/ui/returnFocus'
 import { useIsPhone } from '@/ui/useIsPhone'
+import { useAreNotesOff } from '@/workspace/NotesOff'
 import { NoteEditorHost } from '../NoteEditorHost'
 import { readSplitRatio, writeSplitRatio } from './splitRatio'
 
@@ -20,6 +24,7 @@ export function EditorSplitView() {
   const container = useRef<HTMLDivElement>(null)
   const noteStart = useFocusAfterSwitch()
   const { ratio, setRatio } = useRatio(direction)
+  usePrintKey(container)
   const isDown = direction === 'down'
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
@@ -46,6 +51,22 @@ export function EditorSplitView() {
       </div>
     </div>
   )
+}
+
+/** Ctrl+P prints like the menu of the note with the focus. The browser prints whatever has no such menu. */
+function usePrintKey(container: RefObject<HTMLElement | null>): void {
+  const context = useNoteContext()
+  const areNotesOff = useAreNotesOff()
+  useShortcutKeys('print-note', () => {
+    const { activeNote, editorSplit, viewMode } = context.getState()
+    const { activeElement, body } = document
+    // Text that can't be edited has no focus, but a selection.
+    const focused = activeElement === body ? (getSelection()?.anchorNode ?? null) : activeElement
+    const isInSecondPane = editorSplit !== null && container.current?.lastElementChild?.contains(focused)
+    const note = (isInSecondPane && editorSplit.note) || activeNote
+    if (!note || viewMode === 'search' || areNotesOff || !printNote.isOffered([note])) return false
+    void printNote.run(context, [note])
+  })
 }
 
 /** Where the focus goes when the focused element leaves with its note, for example a link to another note. */

@@ -37,6 +37,7 @@ export const shortcutCommands: readonly ShortcutCommand[] = [
   command('global-search', 'global', 'noneditable', 'Mod+F', { availableIn: ['desktop'] }),
   command('command-palette', 'global', 'noneditable', 'Mod+K', { customizable: true }),
   command('shortcut-help', 'global', 'input-safe', 'Mod+Shift+/', { customizable: true }),
+  command('print-note', 'global', 'input-safe', 'Mod+P'),
   command('toggle-editor-fullscreen', 'navigation', 'noneditable'),
   command('split-right', 'navigation', 'noneditable'),
   command('split-down', 'navigation', 'noneditable'),

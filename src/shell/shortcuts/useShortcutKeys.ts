@@ -2,8 +2,11 @@ import { useEffectEvent, useLayoutEffect } from 'react'
 import { isShortcutAllowedHere, matchesShortcut } from './bindings'
 import { detectShortcutPlatform, detectShortcutSurface } from './keyboard'
 
-/** Runs `run` when the shortcut of a command is pressed where the command is allowed. */
-export function useShortcutKeys(id: string, run: () => void): void {
+/**
+ * Runs `run` when the shortcut of a command is pressed where the command is allowed. If it returns false, the browser
+ * handles the key.
+ */
+export function useShortcutKeys(id: string, run: () => unknown): void {
   const runLatest = useEffectEvent(run)
   // A layout effect, so that the shortcut works as soon as the screen is visible.
   useLayoutEffect(() => {
@@ -11,8 +14,7 @@ export function useShortcutKeys(id: string, run: () => void): void {
     const surface = detectShortcutSurface()
     const onKeyDown = (event: KeyboardEvent) => {
       if (!matchesShortcut(id, event, platform, surface) || !isShortcutAllowedHere(id, event.target)) return
-      event.preventDefault()
-      if (!event.repeat) runLatest()
+      if (event.repeat || runLatest() !== false) event.preventDefault()
     }
     window.addEventListener('keydown', onKeyDown)
     return () => window.removeEventListener('keydown', onKeyDown)
