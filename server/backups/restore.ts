@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync, readFileSync } from 'node:fs'
-import { chmod, copyFile, mkdir, rename, rm, utimes, writeFile } from 'node:fs/promises'
+import { chmod, copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import SqliteDatabase from 'better-sqlite3'
@@ -21,13 +21,13 @@ import { freeBytes } from '../data/freeBytes'
 import { migrations } from '../data/migrations'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { removeDeletedFiles } from '../files/attachments'
-import { storageSecretSetting, takeOverStorageFolders } from '../files/storageConfig'
+import { readStorageFolders, storageSecretSetting, takeOverStorageFolders } from '../files/storageConfig'
 import { type Archive, ArchiveError, openZip } from '../files/zip'
 import { HttpError, type Localize, type LocalizedText } from '../httpError'
 import { createSecrets } from '../rights/secrets'
 import type { Services } from '../services'
 import type { Database } from '../types'
-import { type BackupMaker, listReferencedFiles } from './create'
+import { listReferencedFiles } from './create'
 import { type Inspection, inspectDatabase } from './inspect'
 import { keyFingerprint, keyFingerprintSetting } from './keyFingerprint'
 import {
@@ -47,10 +47,11 @@ interface CheckedBackup {
   databasePath: string
   inspection: Inspection
   archive?: Archive
-  /** The server's key, in full backups. */
-  key?: Buffer
-  /** The backup was made with another key. */
   isFromOtherServer: boolean
+  /** The other server's key, in its full backups. */
+  otherKey?: Buffer
+  /** The backup's secrets can't be decrypted. */
+  lacksKey: boolean
   cleanUp(): Promise<void>
 }
 
@@ -64,7 +65,7 @@ interface RestoreRequest<T> {
 
 const maxListedFiles = 10
 
-export function createRestorer(services: Services, store: BackupStore, maker: BackupMaker) {
+export function createRestorer(services: Services, store: BackupStore) {
   const { settings, db, files, secrets } = services
 
   /** Unpacks and verifies the whole backup before anything is changed. */
@@ -96,7 +97,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const inspection = await inspectDatabase(databasePath, { isCopy: true, isThorough: true })
       requireKnownSchema(inspection)
       const key = await archive?.entries.get(keyInZip)?.bytes()
-      return { databasePath, inspection, archive, key, isFromOtherServer: hasOtherKey(databasePath, key), cleanUp }
+      return { databasePath, inspection, archive, ...readOrigin(databasePath, key), cleanUp }
     } catch (error) {
       await cleanUp()
       if (error instanceof HttpError) throw error
@@ -117,11 +118,21 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     })
   }
 
-  function hasOtherKey(database: string, key: Buffer | undefined): boolean {
-    if (key) return !key.equals(readFileSync(join(settings.dataFolder, 'secret.key')))
+  /** A server that has restored another one's backup has the same key, but its own folder in buckets. */
+  function readOrigin(
+    database: string,
+    key: Buffer | undefined,
+  ): Pick<CheckedBackup, 'isFromOtherServer' | 'otherKey' | 'lacksKey'> {
     const backup = new SqliteDatabase(database, { readonly: true })
     try {
-      return readSetting(backup, keyFingerprintSetting) !== keyFingerprint(secrets)
+      const hasOtherKey = key
+        ? !key.equals(readFileSync(join(settings.dataFolder, 'secret.key')))
+        : readSetting(backup, keyFingerprintSetting) !== keyFingerprint(secrets)
+      return {
+        isFromOtherServer: hasOtherKey || readStorageFolders(backup)[0] !== readStorageFolders(db)[0],
+        otherKey: hasOtherKey ? key : undefined,
+        lacksKey: hasOtherKey && !key,
+      }
     } finally {
       backup.close()
     }
@@ -187,14 +198,14 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const nextPath = newDatabasePath(settings.dataFolder)
       await rename(checked.databasePath, nextPath)
       const preRestore = store.createFilename('pre-restore', 'db-only')
-      if (checked.isFromOtherServer && checked.key) {
-        await writeFile(newKeyPath(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
+      if (checked.otherKey) {
+        await writeFile(newKeyPath(settings.dataFolder), checked.otherKey, { mode: 0o600, flush: true })
       }
       adaptDatabase(nextPath, checked, preRestore)
       const result = buildResult(preRestore)
       commitDatabaseSwap(settings.dataFolder, {
         oldGoesTo: join(await store.openFolder(), preRestore),
-        bringsKey: checked.isFromOtherServer && checked.key !== undefined,
+        bringsKey: checked.otherKey !== undefined,
         isReset: false,
         answer: { ...jobInfo, result },
       })
@@ -235,17 +246,15 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const id = entry.name.split('/').pop() ?? ''
       if (entry.name !== `files/${files.relativePath(id)}` || !/^[\w-]+$/.test(id)) continue
       // Files never change.
-      if ((await files.sizeOnDisk(id)) !== entry.size) {
-        const received = await files.receive(await entry.open())
-        await received.commit(id)
-      }
-      // An unused copy: the next round compares it with the bucket. It may have left the disk already.
-      await utimes(files.diskPath(id), 0, 0).catch(() => undefined)
+      if ((await files.sizeOnDisk(id)) === entry.size) continue
+      const received = await files.receive(await entry.open())
+      await received.commit(id)
     }
   }
 
   /** Migrates the restored database, and adds what it takes over from the current one (`restoreStatements`). */
-  function adaptDatabase(path: string, { key, isFromOtherServer }: CheckedBackup, preRestore: string): void {
+  function adaptDatabase(path: string, checked: CheckedBackup, preRestore: string): void {
+    const { isFromOtherServer, otherKey, lacksKey } = checked
     const next = new SqliteDatabase(path)
     try {
       next.pragma('foreign_keys = OFF')
@@ -253,10 +262,10 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       next.prepare('ATTACH ? AS old').run(join(settings.dataFolder, 'sorna-note.db'))
       next.transaction(() => {
         for (const statement of restoreStatements({ isFromOtherServer })) next.exec(statement)
-        takeOverStorageFolders(next, db, { isFromOtherServer })
-        if (isFromOtherServer && key) sealStorageSecrets(next)
+        takeOverStorageFolders(next, db, { hasOtherKey: lacksKey || otherKey !== undefined })
+        if (otherKey) sealStorageSecrets(next)
         raiseVersions(next)
-        if (isFromOtherServer && !key) for (const statement of encryptedDataDeletions) next.exec(statement)
+        if (lacksKey) for (const statement of encryptedDataDeletions) next.exec(statement)
         // Files that only the replaced database refers to are kept as long as its backup.
         next
           .prepare(
@@ -298,7 +307,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       migrate(next, migrations)
       // Existing backups remain available.
       for (const key of [directorySetting, otherDiskSetting]) writeSetting(next, key, readSetting(db, key))
-      takeOverStorageFolders(next, db, { isFromOtherServer: false })
+      takeOverStorageFolders(next, db, { hasOtherKey: false })
       next.close()
       commitDatabaseSwap(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
@@ -338,7 +347,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       ).run(filename, filename)
       db.prepare('DELETE FROM kept_files WHERE backup = ?').run(filename)
     })
-    if (!maker.isRunning()) await removeDeletedFiles(services)
+    await removeDeletedFiles(services)
   }
 
   return { plan, prepare, reset, addUpload, deleteBackup }
@@ -378,7 +387,7 @@ function findUnknownBuckets(database: string, db: Database): string[] {
 
 function warningsFor(
   missing: readonly string[],
-  { databasePath, key, isFromOtherServer }: CheckedBackup,
+  { databasePath, isFromOtherServer, lacksKey }: CheckedBackup,
   db: Database,
 ): LocalizedText[] {
   const warnings: LocalizedText[] = []
@@ -403,7 +412,7 @@ function warningsFor(
       zh: `该备份的文件保存在存储桶（${buckets}）中。如需取回，请在恢复后于设置中填写同一存储桶。若另有服务器在使用，其文件保持不变`,
     })
   }
-  if (isFromOtherServer && !key) {
+  if (lacksKey) {
     warnings.push({
       en: 'It has no key: two-factor authentication will be off, and stored passwords of other services will be deleted.',
       zh: '备份不含密钥：恢复后两步验证将关闭，其他服务的已存密码将清空',

@@ -58,9 +58,13 @@ export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: bo
       : `UPDATE main.task_calendars SET sealedToken = feed.sealedToken, tokenHash = feed.tokenHash,
            enabled = MIN(main.task_calendars.enabled, feed.enabled)
          FROM old.task_calendars AS feed WHERE feed.id = main.task_calendars.id`,
-    // Calendars that this server didn't export stay off: another one may do so. Without `storedHash`, its files stay.
-    `UPDATE main.task_calendar_copies SET enabled = 0, storedHash = NULL
-     WHERE id NOT IN (SELECT id FROM old.task_calendar_copies WHERE enabled = 1)`,
+    // This server exports the same calendars as before. All others stay off, since another server may export them.
+    // Without `storedHash`, its files stay.
+    'UPDATE main.task_calendar_copies SET enabled = 0, storedHash = NULL',
+    isFromOtherServer
+      ? ''
+      : `INSERT OR REPLACE INTO main.task_calendar_copies
+         SELECT * FROM old.task_calendar_copies WHERE feedId IN (SELECT id FROM main.task_calendars)`,
     // Stored responses of idempotent requests, which belong to the replaced state.
     'DELETE FROM main.block_patches',
     'DELETE FROM main.kept_answer_things',

@@ -297,7 +297,8 @@ export async function removeDeletedFiles({ db, files }: Pick<Services, 'db' | 'f
   await forEachConcurrent(deleted, async (id) => {
     try {
       await files.remove(id)
-      deleteRecord.run(id)
+      // It stays while a backup is made or restored.
+      if ((await files.sizeOnDisk(id)) === undefined) deleteRecord.run(id)
     } catch (error) {
       console.error('A deleted file could not be removed from the disk:', error)
     }

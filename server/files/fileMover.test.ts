@@ -36,18 +36,24 @@ let server: TestServer
 let admin: TestClient
 let endpoint: string
 
-const { spy } = vi.hoisted(() => ({ spy: { mover: undefined as unknown, services: undefined as unknown } }))
+/** By data folder. */
+const { spies } = vi.hoisted(() => ({ spies: new Map<string, { services: unknown; mover: unknown }>() }))
 vi.mock('./fileMover', async (original) => {
   const real = await original<{ createFileMover: typeof createFileMover }>()
   return {
     createFileMover: (services: Services) => {
-      spy.services = services
-      spy.mover = real.createFileMover(services)
-      return spy.mover
+      const mover = real.createFileMover(services)
+      spies.set(services.settings.dataFolder, { services, mover })
+      return mover
     },
   }
 })
-const mover = () => spy.mover as ReturnType<typeof createFileMover>
+const mover = () => spies.get(server.dataFolder)?.mover as ReturnType<typeof createFileMover>
+const services = () => spies.get(server.dataFolder)?.services as Services
+function passMinute(): Promise<void> {
+  services().db.exec("UPDATE attachments SET createdAt = '2000-01-01 00:00:00'")
+  return mover().runRound()
+}
 
 const servers: TestServer[] = []
 async function openServer(): Promise<void> {
@@ -133,7 +139,7 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
 
   await configure(true)
   utimesSync(onDisk, past, past)
-  await mover().runRound()
+  await passMinute()
   expect([...objects.keys()]).toEqual([`/files/notes/${id.slice(0, 2)}/${id}`])
   expect(existsSync(onDisk)).toBe(false)
   const storage = async () => (await admin.ask<FileStats>('/files/stats')).body.storage
@@ -151,14 +157,14 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   const { id: waiting } = (await next.json()) as Attachment
   const waitingPath = join(server.dataFolder, 'files', waiting.slice(0, 2), waiting)
   utimesSync(waitingPath, past, past)
-  await mover().runRound()
+  await passMinute()
   expect(existsSync(waitingPath)).toBe(true)
   const lastFailure = async () =>
     (await admin.ask<AttachmentStorageStatus>('/attachments/_storage/status')).body.failure
   expect(await lastFailure()).toMatch('not responding')
   expect(await mover().check(50, ({ en }) => en)).toMatchObject({ ok: false, errors: [{}, { path: 'files' }] })
   isDown = false
-  await mover().runRound()
+  await passMinute()
   expect(objects.size).toBe(2)
   expect(await lastFailure()).toBeUndefined()
 
@@ -173,13 +179,13 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   utimesSync(waitingPath, past, past)
   // The local copy that was fetched for a request expires.
   utimesSync(onDisk, past, past)
-  await mover().runRound()
+  await passMinute()
   expect(objects.size).toBe(2)
   expect(existsSync(onDisk)).toBe(false)
 
   await configure(false)
   expect(await storage()).toEqual({ mode: 'local' })
-  await mover().runRound()
+  await passMinute()
   expect(objects.size).toBe(0)
   expect(await read()).toBe('words')
   expect(readdirSync(join(server.dataFolder, 'files', 'incoming'))).toEqual([])
@@ -193,7 +199,7 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
 test('exports and previews of restores name files that the bucket has lost', async () => {
   await configure(true)
   const lost = await upload('lost')
-  await mover().runRound()
+  await passMinute()
   const { filename } = await work<BackupEntry>('/backups', { type: 'db-only' })
   objects.delete(lost.key)
   const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
@@ -206,10 +212,10 @@ test('exports and previews of restores name files that the bucket has lost', asy
 
 test('files stay in their bucket until the new one works', async () => {
   await upload('stays')
-  await mover().runRound()
+  await passMinute()
   const before = new Map(objects)
   await configure(true, 'refused')
-  await mover().runRound()
+  await passMinute()
   expect(objects).toEqual(before)
   expect((await admin.ask<AttachmentStorageStatus>('/attachments/_storage/status')).body.failure).toMatch('rejected')
   await configure(true)
@@ -217,21 +223,21 @@ test('files stay in their bucket until the new one works', async () => {
 
 test('deletes objects of deleted files later if the bucket is down, or they are still being uploaded', async () => {
   const file = await upload('secret')
-  await mover().runRound()
+  await passMinute()
   isDown = true
   expect((await admin.ask(`/files/${file.id}`, { method: 'DELETE' })).status).toBe(200)
-  await mover().runRound()
+  await passMinute()
   isDown = false
   expect(objects.has(file.key)).toBe(true)
-  await mover().runRound()
+  await passMinute()
   expect(objects.has(file.key)).toBe(false)
 
   const next = await upload('deleted during its upload')
   onUpload = async () => void (await admin.ask(`/files/${next.id}`, { method: 'DELETE' }))
-  await mover().runRound()
+  await passMinute()
   onUpload = async () => {}
   expect(objects.has(next.key)).toBe(true)
-  await mover().runRound()
+  await passMinute()
   expect(objects.has(next.key)).toBe(false)
 })
 
@@ -247,18 +253,18 @@ const events = {
   'same bucket entered by another name': () => configure(true, 'files', endpoint.replace('127.0.0.1', 'localhost')),
   'bucket turned off': () => configure(false),
   'bucket emptied': async () => objects.clear(),
-  'minute passed': () => mover().runRound(),
+  'minute passed': () => passMinute(),
   'hour passed': async () => {
     for (const path of readdirSync(join(server.dataFolder, 'files'), { recursive: true }) as string[]) {
       if (path.length > 30) utimesSync(join(server.dataFolder, 'files', path), 0, 0)
     }
-    await mover().runRound()
+    await passMinute()
   },
   'database backed up': () => backUp('db-only'),
   'all backed up': () => backUp('full'),
   restored: restore,
   'restored during deletions': async () => {
-    const { files } = spy.services as Services
+    const { files } = services()
     const { sizeOnDisk } = files
     files.sizeOnDisk = async (id) => {
       const size = await sizeOnDisk(id)
@@ -279,7 +285,7 @@ const events = {
   },
   'files deleted there': async () => {
     for (const id of uploadedIds) await admin.ask(`/files/${id}`, { method: 'DELETE' })
-    await mover().runRound()
+    await passMinute()
     // From here on, only the first server has to have them.
     servers.pop()?.close()
   },
@@ -323,7 +329,7 @@ test('the preview names a bucket that has files of the backup, but is unknown he
   await startOver()
   await configure(true)
   await upload('in the bucket')
-  await mover().runRound()
+  await passMinute()
   await events['database backed up']()
   await events['new server']()
   const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
@@ -345,6 +351,10 @@ test('a restored copy of another server sends nothing by itself, and leaves that
   await admin.ask('/backups/auto', { method: 'POST', body: schedule, headers })
 
   for (const name of ['all backed up', 'new server', 'restored'] as const) await events[name]()
+  expect((await admin.ask(targets)).body).toMatchObject({ targets: [{ id: target.id, enabled: false }] })
+  // It has that server's key now, but is still another one. Its own copy in another place changes nothing.
+  await admin.ask(`${targets}/${target.id}`, { method: 'PUT', body: { pathPrefix: 'trial', enabled: true } })
+  await restore()
   expect((await admin.ask(targets)).body).toMatchObject({ targets: [{ id: target.id, enabled: false }] })
   expect((await admin.ask('/backups/webdav')).body).toMatchObject({ enabled: true, uploadOnAutoBackup: false })
   expect((await admin.ask('/backups/status')).body).toMatchObject({

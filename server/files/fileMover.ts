@@ -1,6 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
 import { readSetting, writeSetting } from '../data/siteSettings'
@@ -15,8 +14,7 @@ interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
   sealedSecret: string
 }
 
-/** Milliseconds: age at which an upload is moved, lifetime of unused local copies, interval between the rounds. */
-const minUploadAge = 60_000
+/** Milliseconds: lifetime of unused local copies, interval between the rounds. */
 const localCopyLifetime = 60 * 60_000
 const roundInterval = 60_000
 /** Maximum number of files moved per round in each direction. */
@@ -42,7 +40,9 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   const selectStorage = db.prepare<[string], StoredStorage>('SELECT * FROM file_storages WHERE id = ?')
   const selectStorageIds = selectIds('SELECT id FROM file_storages')
   const selectUnplaced = selectIds(
-    'SELECT id FROM attachments WHERE id NOT IN (SELECT fileId FROM file_places) ORDER BY random() LIMIT ?',
+    `SELECT id FROM attachments
+     WHERE id NOT IN (SELECT fileId FROM file_places) AND createdAt < datetime('now', '-1 minute')
+     ORDER BY random() LIMIT ?`,
   )
   const selectMisplaced = selectIds(
     'SELECT fileId FROM file_places WHERE storageId NOT IN (SELECT value FROM json_each(?)) ORDER BY random() LIMIT ?',
@@ -54,6 +54,8 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
      ORDER BY random() LIMIT ?`,
   )
   const config = () => readStorageConfig({ db, settings })
+  /** Local copies don't outlive a restart: a restore may have written files that the bucket has lost. */
+  const startedAt = Date.now()
 
   /** What the storage said at the last attempt to use it, if that failed. */
   let lastFailure: LocalizedText | undefined
@@ -192,38 +194,31 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   // ---- moving ----
 
-  /** Uploads a file unless the bucket has it, and then deletes it from the disk. */
-  async function moveToBucket(fileId: string, minAge = 0): Promise<void> {
-    const path = files.diskPath(fileId)
-    const stats = await stat(path).catch(() => undefined)
-    const [target] = folders
-    if (!target || !stats || Date.now() - stats.mtimeMs < minAge) return
-    const place = selectPlace.get(fileId)
-    if (!place || !folders.includes(place) || (await sizeIn(place, fileId)) !== stats.size) {
-      const hash = createHash('md5')
-      for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
-      const key = objectKey(target, fileId)
-      await (await connect(target)).upload(key, path, stats.size, hash.digest('base64'))
-      if ((await sizeIn(target, fileId)) !== stats.size) throw new Error(`${key} did not arrive whole`)
-      savePlace.run(fileId, target)
-    }
-    await files.deleteLocalCopy(fileId)
-    lastFailure = undefined
-  }
-
-  /** Moves a file from any other place to where files belong now. */
-  async function relocate(fileId: string): Promise<void> {
-    if (!existsSync(await files.localPath(fileId))) {
+  /** Moves a file to where files belong now: to the configured bucket, or to the disk if there is none. */
+  async function move(fileId: string): Promise<void> {
+    const path = await files.localPath(fileId)
+    const size = await files.sizeOnDisk(fileId)
+    if (size === undefined) {
       if (unreachableStorages.size === 0) lostFiles.add(fileId)
       return
     }
     const place = selectPlace.get(fileId)
-    if (place) {
+    if (place && !folders.includes(place)) {
       deletePlace.run(fileId)
       // Before the upload: the new settings may describe the same bucket in other words.
       await removeFrom(place, fileId)
     }
-    await moveToBucket(fileId)
+    const [target] = folders
+    if (!target) return
+    if (!place || !folders.includes(place) || (await sizeIn(place, fileId)) !== size) {
+      const hash = createHash('md5')
+      for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
+      const key = objectKey(target, fileId)
+      await (await connect(target)).upload(key, path, size, hash.digest('base64'))
+      if ((await sizeIn(target, fileId)) !== size) throw new Error(`${key} did not arrive whole`)
+      savePlace.run(fileId, target)
+    }
+    await files.deleteLocalCopy(fileId)
     lastFailure = undefined
   }
 
@@ -236,7 +231,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   }
 
   /** Moves files one by one. Stops at the first error, since the bucket is probably down. */
-  async function moveAll(fileIds: readonly string[], move: (fileId: string) => Promise<void>): Promise<void> {
+  async function moveAll(fileIds: readonly string[]): Promise<void> {
     try {
       for (const fileId of fileIds) await move(fileId)
     } catch (error) {
@@ -244,8 +239,8 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     }
   }
 
-  const selectAbsent = (limit: number) =>
-    selectUnplaced.all(limit).filter((fileId) => !existsSync(files.diskPath(fileId)))
+  const isAbsent = (fileId: string) => !existsSync(files.diskPath(fileId))
+  const isLost = (fileId: string) => lostFiles.has(fileId) && isAbsent(fileId)
 
   /** Runs one round. Files are chosen at random, so that those that always fail don't block the others. */
   async function runRound(): Promise<void> {
@@ -260,15 +255,13 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
         // The bucket is down, or a running backup needs the file.
         if (selectPlace.get(fileId)) break
       }
-      const misplaced = [...selectMisplaced.all(JSON.stringify(folders), batchSize), ...selectAbsent(batchSize)].filter(
-        (fileId) => !lostFiles.has(fileId),
-      )
+      const misplaced = selectMisplaced.all(JSON.stringify(folders), batchSize).filter((fileId) => !isLost(fileId))
       // Files stay in their bucket until the new one works, or they would fill the disk.
       if (folders.length > 0 && misplaced.length > 0) await test()
-      await moveAll(misplaced, relocate)
+      await moveAll(misplaced)
+      await moveAll(selectUnplaced.all(batchSize).filter((fileId) => !isLost(fileId)))
       if (folders.length === 0) return
-      await moveAll(selectUnplaced.all(batchSize), (fileId) => moveToBucket(fileId, minUploadAge))
-      await moveAll(await files.findUnused(localCopyLifetime, isInBucket), (fileId) => moveToBucket(fileId))
+      await moveAll(await files.findUnused(Math.max(startedAt, Date.now() - localCopyLifetime), isInBucket))
     } catch (error) {
       reportFailure(error)
     } finally {
@@ -282,7 +275,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   /** Checks the connection, and a random sample of `limit` files, since a bucket may have hundreds of thousands. */
   async function check(limit: number, localize: Localize): Promise<RemoteStorageCheck> {
     const placed = db.prepare('SELECT fileId FROM file_places ORDER BY random() LIMIT ?').pluck().all(limit) as string[]
-    const absent = selectAbsent(limit)
+    const absent = selectUnplaced.all(limit).filter(isAbsent)
     const missing: RemoteStorageCheck['missing'] = []
     const errors: RemoteStorageCheck['errors'] = []
     for (const fileId of [...placed, ...absent]) {

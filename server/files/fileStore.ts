@@ -152,14 +152,14 @@ export function createFileStore(dataFolder: string) {
     if (content) await (await receive(content)).commit(id)
   }
 
-  /** The files on the disk that weren't used for `age` milliseconds. */
-  async function findUnused(age: number, isIncluded: (id: string) => boolean): Promise<string[]> {
+  /** The files on the disk that weren't used since this time. */
+  async function findUnused(since: number, isIncluded: (id: string) => boolean): Promise<string[]> {
     const unused: string[] = []
     // Only the folders of stored files have two characters: thumbnails and `incomingFolder` are skipped.
     for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {
       for (const id of (await readdir(join(folder, group))).filter(isIncluded)) {
         const { atimeMs, mtimeMs } = await stat(diskPath(id))
-        if (Date.now() - Math.max(atimeMs, mtimeMs) > age) unused.push(id)
+        if (Math.max(atimeMs, mtimeMs) < since) unused.push(id)
       }
     }
     return unused

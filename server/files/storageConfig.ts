@@ -12,6 +12,7 @@ export const storageSecretSetting = 'storage.secret.sealed'
 /**
  * The folders below the bucket's prefix, this server's own first. A server that restores another one's backup gets a new
  * one: the other may still use its objects, so they are only read. The first server's folder is the prefix itself: ''.
+ * Servers with the same key are told apart by it.
  */
 const foldersSetting = 'bucket.folders'
 export const connectionFields = ['endpoint', 'region', 'bucket', 'accessKeyId'] as const
@@ -24,10 +25,10 @@ export function readStorageFolders(db: Database): [own: string, ...others: strin
 export function takeOverStorageFolders(
   restored: Database,
   current: Database,
-  { isFromOtherServer }: { isFromOtherServer: boolean },
+  { hasOtherKey }: { hasOtherKey: boolean },
 ): void {
   const [ownFolder, ...others] = readStorageFolders(current)
-  const nextFolder = ownFolder || (isFromOtherServer ? `server-${randomUUID().slice(0, 8)}` : '')
+  const nextFolder = ownFolder || (hasOtherKey ? `server-${randomUUID().slice(0, 8)}` : '')
   const folders = new Set([nextFolder, ...readStorageFolders(restored), ownFolder, ...others])
   writeSetting(restored, foldersSetting, JSON.stringify([...folders]))
 }
