@@ -35,6 +35,20 @@ it('edits a map by keyboard, and keeps offline changes', async () => {
   await page.getByText('Saved', { exact: true }).waitFor()
   expect(await nodes(page).count()).toBe(14)
 
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.evaluate(() => navigator.clipboard.writeText('several\nlines'))
+  await page.keyboard.press('F2')
+  const field = nodes(page).getByRole('textbox')
+  for (const [key, text] of [
+    ['Control+v', 'several lines'],
+    ['Control+z', 'Under 100 ms'],
+    ['Shift+Enter', 'Under 100 ms'],
+  ] as const) {
+    await page.keyboard.press(key)
+    expect(await field.inputValue()).toBe(text)
+  }
+  await page.keyboard.press('Enter')
+
   // Deletes and restores the node selected in the outline.
   await page.getByRole('button', { name: 'Outline' }).click()
   await page.getByRole('button', { name: 'Quick', exact: true }).click()

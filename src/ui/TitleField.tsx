@@ -5,7 +5,7 @@ import { isComposing } from '@/lib/isComposing'
 import { getShortcutKey } from '@/lib/shortcutKey'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { ErrorLine } from './Field'
-import { fitHeight, joinLines, maxTitleLength, useFitHeight } from './growingField'
+import { fitHeight, maxTitleLength, useFitHeight, useOneLine } from './growingField'
 import './texts'
 
 /** Access to the field for its owner. */
@@ -46,6 +46,7 @@ export function TitleField({
   const typingTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(typingTimer.current), [])
   useFitHeight(field.input)
+  useOneLine(field.input)
 
   const notifySoon = () => {
     typingTimer.current ??= setTimeout(() => {
@@ -102,7 +103,6 @@ export function TitleField({
           onKeyDown={handleKey}
           onPaste={checkPaste}
           onInput={({ currentTarget }) => {
-            joinLines(currentTarget)
             fitHeight(currentTarget)
             notifySoon()
           }}

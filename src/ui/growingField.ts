@@ -2,14 +2,6 @@ import { type RefObject, useEffect, useLayoutEffect } from 'react'
 
 export const maxTitleLength = 1000
 
-/** Replaces line breaks by spaces, for titles that wrap but have only one line. */
-export function joinLines(area: HTMLTextAreaElement): void {
-  if (!area.value.includes('\n')) return
-  const caret = area.selectionEnd
-  area.value = area.value.replaceAll('\n', ' ')
-  area.setSelectionRange(caret, caret)
-}
-
 /** Fits the height of a field to its text, in browsers without `field-sizing`. */
 export function fitHeight(area: HTMLTextAreaElement): void {
   if (!window.CSS?.supports || CSS.supports('field-sizing', 'content')) return
@@ -26,5 +18,21 @@ export function useFitHeight(field: RefObject<HTMLTextAreaElement | null>): void
     const refit = () => field.current && fitHeight(field.current)
     window.addEventListener('resize', refit)
     return () => window.removeEventListener('resize', refit)
+  }, [field])
+}
+
+/** For titles, which wrap but have only one line: pasted line breaks become spaces before they are in the text. */
+export function useOneLine(field: RefObject<HTMLTextAreaElement | null>): void {
+  useEffect(() => {
+    const joinLines = (event: InputEvent) => {
+      const isLineBreak = event.inputType === 'insertLineBreak'
+      if (!isLineBreak && !event.data?.includes('\n')) return
+      event.preventDefault()
+      // Text inserted by this command can be undone.
+      if (event.data) document.execCommand('insertText', false, event.data.replaceAll('\n', ' '))
+    }
+    const area = field.current
+    area?.addEventListener('beforeinput', joinLines)
+    return () => area?.removeEventListener('beforeinput', joinLines)
   }, [field])
 }

@@ -33,7 +33,7 @@ it.each([
   const field = screen.getByRole('textbox')
   const box = field.closest<HTMLElement>('[data-mindmap-node-id]')
   expect(box?.style).toMatchObject({ left: '0px', width: '80px' })
-  fireEvent.change(field, { target: { value: 'Quite a lot of words,\nand more of them' } })
+  fireEvent.change(field, { target: { value: 'Quite a lot of words, and more of them' } })
   expect(box?.style).toMatchObject({ left: `${left}px`, width: '260px', height: '' })
   expect(actions.bringInSight).toHaveBeenCalledWith(expect.objectContaining({ x: left, width: 260 }))
   expect(actions.changeText).toHaveBeenLastCalledWith(node.id, 'Quite a lot of words, and more of them')

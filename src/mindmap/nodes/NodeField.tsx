@@ -1,7 +1,7 @@
 import clsx from 'clsx'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { isComposing } from '@/lib/isComposing'
-import { fitHeight, joinLines } from '@/ui/growingField'
+import { useFitHeight, useOneLine } from '@/ui/growingField'
 import { useFieldLayer } from '@/ui/layers'
 
 interface NodeFieldProps {
@@ -26,9 +26,8 @@ export function NodeField({ text, onType, onEnd, onAddChild, className }: NodeFi
     field.current?.select()
   }, [])
 
-  useLayoutEffect(() => {
-    if (field.current) fitHeight(field.current)
-  })
+  useFitHeight(field)
+  useOneLine(field)
 
   return (
     <textarea
@@ -37,7 +36,6 @@ export function NodeField({ text, onType, onEnd, onAddChild, className }: NodeFi
       enterKeyHint="done"
       value={typed ?? text}
       onChange={({ target }) => {
-        joinLines(target)
         setTyped(target.value)
         onType(target.value)
       }}
@@ -48,7 +46,7 @@ export function NodeField({ text, onType, onEnd, onAddChild, className }: NodeFi
       }}
       onKeyDown={(event) => {
         const action = { Enter: onEnd, Tab: onAddChild }[event.key]
-        if (!action || isComposing(event.nativeEvent)) return
+        if (!action || (event.key === 'Enter' && event.shiftKey) || isComposing(event.nativeEvent)) return
         event.preventDefault()
         event.stopPropagation()
         if (!event.repeat) action()
