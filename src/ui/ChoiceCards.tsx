@@ -21,7 +21,7 @@ export function ChoiceCards<T extends string>({ label, value, onChange, cards }:
             className={clsx(
               'relative flex cursor-pointer flex-col rounded-card border px-3 py-2 has-disabled:cursor-default has-disabled:opacity-50',
               'has-focus-visible:outline-2 has-focus-visible:outline-accent',
-              card.value === value ? 'border-accent bg-active' : 'border-line hover:bg-hover',
+              card.value === value ? 'border-accent bg-active forced-colors:border-3' : 'border-line hover:bg-hover',
             )}
           >
             <input

@@ -85,6 +85,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
     <div
       role="group"
       aria-label={name}
+      aria-current={open || undefined}
       data-task-id={task.id}
       draggable={props.isDraggable}
       onDragStart={(event) => actions.startDrag(event, task.id)}
