@@ -111,7 +111,7 @@ it('keeps an offline day plan, check-in and captured task after the browser was 
   const plan = `/user-preferences/task-day-plans?date=${dateKeyFromToday()}`
   // Merged with the task selected in another window, which this one has never loaded.
   expect((await world.request<{ focusTaskIds: string[] }>(plan)).focusTaskIds).toHaveLength(2)
-  const habits = await world.request<Habit[]>('/habits')
+  const habits = await world.request<Habit[]>(`/habits?checkinDate=${dateKeyFromToday()}`)
   expect(habits.find(({ title }) => title === 'Stretch')).toMatchObject({ todayStatus: 'success' })
   await next.page.getByRole('button', { name: 'Tasks', exact: true }).click()
   await next.page.getByRole('button', { name: 'Habits' }).click()
