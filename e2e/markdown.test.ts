@@ -118,7 +118,7 @@ it('lets the user write on behind a new link, a format and a cancelled annotatio
   await page.locator('.cm-content:focus').waitFor()
   await keyboard.type('s')
   await keyboard.press('Control+Shift+ArrowLeft')
-  await keyboard.press('Control+b')
+  await page.getByRole('button', { name: 'Bold' }).first().click()
   await keyboard.press('Enter')
   await keyboard.type('end')
   await expect
@@ -227,7 +227,7 @@ it('a click in the live preview puts the caret at the clicked letter, and other 
     '- [ ] peel',
     '- pear\n- plum ==ripe== juice\n  - nested',
     '> quoted\n> lines',
-    '| a | 1 |\n| - | - |\n| 1 |  |\n| 1 | cell |',
+    '| a | 1 |\n| - | - |\n| 1 |  |\n| 1 | cell |\n| 1 | other |',
     '```js\nconst a = 1\n\n  return a\n```',
     'Formula $x^2$ behind',
     ...Array.from({ length: 60 }, (_, index) => `Paragraph ${index}`),
@@ -287,6 +287,10 @@ it('a click in the live preview puts the caret at the clicked letter, and other 
   await typeAt('cell', 2, '| ce')
   await typeAt('return', 3, '  ret')
   await typeAt('behind', 2, '$ be')
+  // The first click shows the source, which has another letter there.
+  await block.getByText('other').dblclick({ position: { x: 20, y: 15 } })
+  await page.keyboard.type('word')
+  expected = expected.replace('other', 'word')
   await typeAt('below', 3, '**bel')
   const stored = async () => (await world.request<Note>(`/notes/${id}`)).content
   await expect.poll(stored, { timeout: 15_000 }).toBe(expected)

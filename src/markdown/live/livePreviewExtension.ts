@@ -1,10 +1,12 @@
 import { syntaxTree } from '@codemirror/language'
 import {
+  EditorSelection,
   type EditorState,
   type Extension,
   Prec,
   type Range,
   RangeSet,
+  type SelectionRange,
   StateField,
   type Transaction,
 } from '@codemirror/state'
@@ -82,7 +84,34 @@ export function livePreview(portals: BlockPortals): Extension {
       { key: 'ArrowUp', run: moveIntoBlock(false) },
     ]),
   )
-  return [field, keys, EditorView.updateListener.of(({ docChanged, view }) => docChanged && portals.updateSoon(view))]
+  const updateTargets = EditorView.updateListener.of(({ docChanged, view }) => docChanged && portals.updateSoon(view))
+  return [field, keys, furtherClicks, updateTargets]
+}
+
+/** Before the other styles, one of which selects the line at the mouse. */
+const furtherClicks = Prec.high(
+  EditorView.mouseSelectionStyle.of((view, { detail, clientX, clientY }) => {
+    let range = findClicked(view.state, detail)
+    const position = view.posAtCoords({ x: clientX, y: clientY }, false)
+    if (detail < 2 || (position >= range.from && position <= range.to)) return null
+    return {
+      get: () => EditorSelection.create([range]),
+      update({ changes }) {
+        range = range.map(changes)
+      },
+    }
+  }),
+)
+
+/**
+ * What a double or triple click selects: the word or line at the caret. The first click has shown the source of its
+ * block, so that other text may be below the mouse.
+ */
+function findClicked(state: EditorState, clicks: number): SelectionRange {
+  const { main } = state.selection
+  if (clicks === 2) return state.wordAt(main.head) ?? main
+  const { from, to } = state.doc.lineAt(main.head)
+  return EditorSelection.range(from, to)
 }
 
 type CreateDecoration = (block: LiveBlock) => Range<Decoration>
@@ -184,6 +213,10 @@ export class BlockWidget extends WidgetType {
     element.addEventListener('mousedown', (event) => {
       if (event.button !== 0 || view.state.readOnly || (event.target as Element).closest(interactiveElements)) return
       event.preventDefault()
+      if (event.detail > 1) {
+        view.dispatch({ selection: findClicked(view.state, event.detail) })
+        return
+      }
       const anchor = findClickPosition(view.state, element, event)
       // The source has other line heights. The clicked line stays under the mouse, so a double click selects its word.
       const top = findScroller(view)?.getBoundingClientRect().top ?? 0
