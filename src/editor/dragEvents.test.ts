@@ -5,7 +5,7 @@ it('dragged text is moved with changes that others make to it, and stays selecte
   const { editor } = openEditor(doc(p('my two shears'), p('bring ')))
   const { view } = editor
   const dispatch = (type: string) => {
-    const dataTransfer = { files: [], getData: () => '', setData() {}, clearData() {} }
+    const dataTransfer = { files: [], types: ['text/html'], getData: () => '', setData() {}, clearData() {} }
     const event = Object.assign(new Event(type, { bubbles: true, cancelable: true }), { dataTransfer })
     view.dom.dispatchEvent(event)
     return event
@@ -23,9 +23,16 @@ it('dragged text is moved with changes that others make to it, and stays selecte
   expect(outline(editor)).toBe('paragraph("and my "), paragraph("bring two big shears")')
 })
 
-it('refuses a listed note, whose text is only its id', () => {
+it.each([
+  ['dragover', ['application/x-sorna-note', 'text/plain']],
+  ['drop', ['application/x-sorna-note', 'text/plain']],
+  ['dragover', []],
+])('refuses the %s of a listed note, and of text that is not known yet: %s', (type, types) => {
   const { editor } = openEditor(doc(p('a')))
-  const dataTransfer = { types: ['application/x-sorna-note', 'text/plain'], dropEffect: 'move' }
-  editor.view.dom.dispatchEvent(Object.assign(new Event('dragover', { cancelable: true }), { dataTransfer }))
+  const getData = (name: string) => (name === 'text/plain' ? 'id' : '')
+  const dataTransfer = { types, files: [], getData, dropEffect: 'move' }
+  vi.spyOn(editor.view, 'posAtCoords').mockReturnValue({ pos: 1, inside: 0, affinity: 0 })
+  editor.view.dom.dispatchEvent(Object.assign(new Event(type, { cancelable: true }), { dataTransfer }))
   expect(dataTransfer.dropEffect).toBe('none')
+  expect(outline(editor)).toBe('paragraph("a")')
 })
