@@ -1,13 +1,10 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { DOMSerializer, type Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
-import { dropPoint } from '@tiptap/pm/transform'
-import type { EditorView } from '@tiptap/pm/view'
 import { adaptToWordProcessors } from '@/content/copiedMarkup'
 import { renameFootnotes } from '@/content/mergeFootnotes'
 import { takeNextNumber } from '@/content/passageFootnotes'
 import { embedPictures } from './copiedPictures'
-import { renumberPassage } from './renumberFootnotes'
 
 /* Copied references include their footnote, which isn't selected. Its identifier may be taken in another note. */
 
@@ -67,22 +64,6 @@ export function adaptFootnotes(passage: Slice, html: string, document: Node): { 
   }
   if (newIds.size === 0) return { passage, footnotes }
   return { passage: Slice.fromJSON(schema, renameFootnotes(passage.toJSON(), newIds)), footnotes }
-}
-
-/** Drops content from another note with its footnotes. Returns false if the default drop is sufficient. */
-export function dropWithFootnotes(view: EditorView, event: DragEvent, dragged: Slice): boolean {
-  const { doc, tr } = view.state
-  const pointerPosition = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
-  if (pointerPosition === undefined) return false
-  const position = dropPoint(doc, pointerPosition, dragged) ?? pointerPosition
-  const adapted = adaptFootnotes(dragged, event.dataTransfer?.getData('text/html') ?? '', doc)
-  const passage = renumberPassage(adapted.passage, doc, { from: position, to: position })
-  if (passage === dragged && adapted.footnotes.length === 0) return false
-  tr.replaceRange(position, position, passage)
-  if (adapted.footnotes.length > 0) tr.insert(tr.doc.content.size, adapted.footnotes)
-  view.focus()
-  view.dispatch(tr.setMeta('uiEvent', 'drop'))
-  return true
 }
 
 function readFootnotes(content: Fragment): Map<string, string> {

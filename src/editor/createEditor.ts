@@ -7,7 +7,7 @@ import { taskCaptureAttributes } from '@/shell/taskCapture'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
-import { copiedFootnotes, dropWithFootnotes } from './copiedFootnotes'
+import { copiedFootnotes } from './copiedFootnotes'
 import { copiedPictures, restorePictures } from './copiedPictures'
 import { clearCut } from './cutLines'
 import { dragEvents } from './dragEvents'
@@ -18,9 +18,7 @@ import { handleLinkClick } from './linkClicks'
 import { handleDrop } from './media/insertFiles'
 import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
-import { handlePaste } from './paste/handlePaste'
-import { restoreMathInHtml } from './paste/normalizeHtml'
-import { copyPastedFiles } from './paste/pastedFiles'
+import { handlePaste, handleTextDrop } from './paste/handlePaste'
 import { getCachedPlainText } from './plainText'
 import { mapNoteLinkTrigger } from './viewState/noteLinkTrigger'
 import './texts'
@@ -81,8 +79,7 @@ function editorProps(session: EditorSession): EditorProps {
       'aria-label': t('editor.noteText'),
       ...taskCaptureAttributes(session.getNote()),
     }),
-    // Dropped HTML passes only through this function.
-    transformPastedHTML: (html) => restoreMathInHtml(restorePictures(html)),
+    transformPastedHTML: restorePictures,
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       copy: clearCut,
@@ -93,13 +90,7 @@ function editorProps(session: EditorSession): EditorProps {
       ...dragEvents,
     },
     handlePaste: (view, event, slice) => handlePaste(session, view, event, slice),
-    handleDrop(view, event, slice, moved) {
-      if (handleDrop(session, view, event, moved)) return true
-      if (moved) return false
-      const html = event.dataTransfer?.getData('text/html') ?? ''
-      // Runs after the dropped content was inserted.
-      queueMicrotask(() => void copyPastedFiles(session, html))
-      return dropWithFootnotes(view, event, slice)
-    },
+    handleDrop: (view, event, slice, moved) =>
+      handleDrop(session, view, event, moved) || (!moved && handleTextDrop(session, view, event, slice)),
   }
 }

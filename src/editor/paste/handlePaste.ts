@@ -1,6 +1,8 @@
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import type { Slice } from '@tiptap/pm/model'
 import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { handlePaste as pasteIntoTable } from '@tiptap/pm/tables'
+import { dropPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { normalizeFormulaDelimiters } from '@/content/bracketFormulas'
 import { hasSuperscriptOrFormula, restoreMathInPlainText } from '@/content/copiedText'
@@ -38,26 +40,36 @@ const noticeDuration = 6000
 /** Handles all pastes into the editor. The first matching format is used; other handlers don't run. */
 export function handlePaste(session: EditorSession, view: EditorView, event: ClipboardEvent, slice: Slice): true {
   event.preventDefault()
-  const data = event.clipboardData
-  if (!data) return true
+  if (event.clipboardData) pasteData(session, view, event.clipboardData, slice)
+  return true
+}
+
+/** Pastes dropped text at the pointer. Returns false if there is none. ProseMirror itself moves text in the editor. */
+export function handleTextDrop(session: EditorSession, view: EditorView, event: DragEvent, slice: Slice): boolean {
+  const data = event.dataTransfer
+  const pointer = view.posAtCoords({ left: event.clientX, top: event.clientY })
+  if (!pointer || !(data?.getData('text/plain') || data?.getData('text/html'))) return false
+  const { doc, tr } = view.state
+  // Tables and other blocks aren't inserted in the middle of a paragraph.
+  const position = doc.resolve(dropPoint(doc, pointer.pos, slice) ?? pointer.pos)
+  const isInText = position.parent.inlineContent
+  view.dispatch(tr.setSelection(isInText ? new TextSelection(position) : new GapCursor(position)))
+  view.focus()
+  pasteData(session, view, data, slice)
+  return true
+}
+
+function pasteData(session: EditorSession, view: EditorView, data: DataTransfer, slice: Slice): void {
   const text = data.getData('text/plain')
   try {
-    paste(session, view, event, slice, data, text)
+    paste(session, view, slice, data, text)
   } catch (error) {
     console.error('Paste handling error:', error)
     insertPlainText(view, text)
   }
-  return true
 }
 
-function paste(
-  session: EditorSession,
-  view: EditorView,
-  event: ClipboardEvent,
-  slice: Slice,
-  data: DataTransfer,
-  text: string,
-): void {
+function paste(session: EditorSession, view: EditorView, slice: Slice, data: DataTransfer, text: string): void {
   const rawHtml = data.getData('text/html')
   logClipboard(text, rawHtml, data.getData('text/rtf'), Array.from(data.files))
   const files = getPastedFiles(data)
@@ -74,7 +86,7 @@ function paste(
   // Copied from one of our editors: ProseMirror has already parsed the original slice.
   if (slice.size > 0 && /\bdata-pm-slice=/.test(rawHtml)) {
     const { passage, footnotes } = adaptFootnotes(slice, rawHtml, view.state.doc)
-    insertSlice(view, event, passage, (transaction, replaced) => {
+    insertSlice(view, passage, (transaction, replaced) => {
       restoreCutIds(session.getNote().id, transaction, replaced)
       if (footnotes.length > 0) transaction.insert(transaction.doc.content.size, footnotes)
     })
@@ -86,7 +98,7 @@ function paste(
     // A link that replaces itself keeps its title: a different text would count as the user's own.
     const replaced = findAutoTitleLinks(view.state.doc, selection.from, selection.to)
     setAutoTitles(linkedText, new Map(replaced.map(({ href, text }) => [href, text])))
-    insertSlice(view, event, parseOpenSlice(schema, linkedText, { preserveWhitespace: 'full' }), (transaction) => {
+    insertSlice(view, parseOpenSlice(schema, linkedText, { preserveWhitespace: 'full' }), (transaction) => {
       if (schema.marks.link) transaction.removeStoredMark(schema.marks.link)
     })
     session.noteLinkPicker.set(closedNoteLinkPicker)
@@ -96,18 +108,12 @@ function paste(
   }
   const rtf = data.getData('text/rtf')
   const pictures = session.isGuest() ? 0 : countRtfPictures(rtf)
-  if (pictures > 0) void pasteWithPictures(session, event, { rtf, rawHtml, text }, pictures)
-  else pasteText(session, view, event, rawHtml, text)
+  if (pictures > 0) void pasteWithPictures(session, { rtf, rawHtml, text }, pictures)
+  else pasteText(session, view, rawHtml, text)
 }
 
 /** Pastes the clipboard as HTML, code, Markdown or plain text, whichever keeps the most structure. */
-function pasteText(
-  session: EditorSession,
-  view: EditorView,
-  event: ClipboardEvent,
-  rawHtml: string,
-  text: string,
-): void {
+function pasteText(session: EditorSession, view: EditorView, rawHtml: string, text: string): void {
   const { schema } = view.state
   const pasted = normalizePastedHtmlForBlocks(rawHtml && fontColorToSpan(rawHtml))
   const html = sanitizeEditorHtml(pasted.html)
@@ -142,7 +148,7 @@ function pasteText(
       .finally(() => session.anchors.release(anchor))
     return
   }
-  insertSlice(view, event, parseOpenSlice(schema, content), addTypedMarks)
+  insertSlice(view, parseOpenSlice(schema, content), addTypedMarks)
   finishHtmlPaste(session, pasted, rawHtml)
 }
 
@@ -163,11 +169,11 @@ function logClipboard(text: string, html: string, rtf: string, files: readonly F
   })
 }
 
-function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice, finish?: FinishPaste): void {
+function insertSlice(view: EditorView, slice: Slice, finish?: FinishPaste): void {
   const { tr, doc, selection } = view.state
   const passage = renumberPassage(slice, doc, selection)
-  // Copied table cells are pasted into the cells from the caret on.
-  if (pasteIntoTable(view, event, passage)) return
+  // Copied table cells are pasted into the cells from the caret on. The event isn't used.
+  if (pasteIntoTable(view, undefined as never, passage)) return
   tr.replaceSelection(passage)
   continueListNumbers(tr, passage, selection)
   finish?.(tr, selection)
@@ -239,7 +245,6 @@ function offerConversion(session: EditorSession, view: EditorView, text: string,
  */
 async function pasteWithPictures(
   session: EditorSession,
-  event: ClipboardEvent,
   { rtf, rawHtml, text }: { rtf: string; rawHtml: string; text: string },
   pictureCount: number,
 ): Promise<void> {
@@ -263,7 +268,7 @@ async function pasteWithPictures(
       view.dispatch(
         state.tr.setSelection(TextSelection.between(state.doc.resolve(anchor.from), state.doc.resolve(anchor.to))),
       )
-      pasteText(session, view, event, rawHtml, text)
+      pasteText(session, view, rawHtml, text)
       return
     }
     const { sources, failed } = await storePictures(session, pictures)

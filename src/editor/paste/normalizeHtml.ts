@@ -1,5 +1,4 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { hasSuperscriptOrFormula } from '@/content/copiedText'
 import { adaptForeignHtml } from '@/content/foreignHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { convertCopiedCode } from './copiedCode'
@@ -58,10 +57,6 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
     return { html, imageStats: { total: 0, rescued: 0, failed: 0 }, isWordSource }
   }
 }
-
-/** Restores formulas and superscripts in HTML that doesn't go through the rest of the paste pipeline. */
-export const restoreMathInHtml = (html: string) =>
-  hasSuperscriptOrFormula(html) ? adaptForeignHtml(parseInertHtml(html)).innerHTML : html
 
 function unwrapSingleCell(root: Element): void {
   const cell = findSingleCell(root)

@@ -42,6 +42,13 @@ function pasteInto(
   return { editor, session }
 }
 
+function dropInto({ view }: ReturnType<typeof openEditor>['editor'], pos: number, html: string) {
+  vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos, inside: pos - 1, affinity: 0 })
+  const getData = (type: string) => (type === 'text/html' ? html : 'text')
+  const dataTransfer = { types: ['text/html'], files: [], getData }
+  view.dom.dispatchEvent(Object.assign(new Event('drop', { cancelable: true }), { dataTransfer }))
+}
+
 const png = new File(['picture'], 'a.png', { type: 'image/png' })
 const pageStyle = 'color: rgb(0, 0, 0); font-size: 16px; -webkit-text-stroke-width: 0px'
 
@@ -308,11 +315,10 @@ describe('footnotes of pasted text are renumbered', () => {
   it('when dragged from another note', () => {
     const theirs = { type: 'paragraph', content: [{ type: 'text', text: 'theirs' }, footnote('1')] }
     const definition = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'another' } }
-    const dragged = openEditor(doc(theirs, definition)).editor.state.doc
+    const { view } = openEditor(doc(theirs, definition)).editor
+    const html = view.serializeForClipboard(view.state.doc.slice(0)).dom.innerHTML
     const { editor, session } = openEditor(own)
-    vi.spyOn(editor.view, 'posAtCoords').mockReturnValue({ pos: 8, inside: 7, affinity: 0 })
-    const event = { dataTransfer: { files: [], getData: () => '' } } as unknown as DragEvent
-    editor.view.someProp('handleDrop', (drop) => drop(editor.view, event, dragged.slice(0), false))
+    dropInto(editor, 8, html)
     expect(footnotesOf({ editor, session })).toEqual(expected)
   })
 
@@ -398,6 +404,14 @@ describe('colours', () => {
   })
 })
 
+it('text dropped from another program is pasted at the pointer', async () => {
+  const { editor } = openEditor(doc(p('Take of it')))
+  ask.answer = 'strip'
+  dropInto(editor, 6, '<p><font color="#000000"><sup>1</sup>50 <b>kg</b></font></p>')
+  await vi.waitFor(() => expect(outline(editor)).toBe('paragraph("Take ¹50 ", bold("kg"), "of it")'))
+  expect(editor.getHTML()).not.toContain('color')
+})
+
 describe('HTML of other programs', () => {
   it.each([
     ['<p>a<br>b</p>', '<p>a</p><p>b</p>'],
@@ -406,6 +420,10 @@ describe('HTML of other programs', () => {
     [
       '<a href="https://a.test/x">l</a><img src="/spacer.gif" data-src="/b.png">',
       '<a href="https://a.test/x">l</a><img src="https://a.test/b.png" data-src="/b.png">',
+    ],
+    [
+      '<a href="https://a.test/x">l</a><img src="file:///c:/a.png"><img src="c:\\a.png"><img src="b.png">',
+      '<a href="https://a.test/x">l</a><img src="https://a.test/b.png">',
     ],
     ['<img srcset="https://a.test/a.jpg 800w, https://a.test/b.jpg 2x">', '<img src="https://a.test/b.jpg">'],
     ['a<img src="data:image/gif;base64,R0lG">', 'a'],

@@ -119,7 +119,8 @@ function guessPageOrigin(root: ParentNode, images: readonly Element[]): string |
 function toAbsoluteAddress(address: string, origin: string | null): string {
   if (!address || isAbsolute(address)) return address
   if (address.startsWith('//')) return `https:${address}`
-  if (!origin) return address
+  // Pictures of saved pages and of Word are files on this computer, such as `file:///…` or `C:\…`.
+  if (!origin || /^[a-z][a-z\d+.-]*:|^\\/i.test(address)) return address
   return address.startsWith('/') ? origin + address : `${origin}/${address.replace(/^\.\//, '')}`
 }
 
