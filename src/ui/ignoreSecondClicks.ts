@@ -7,8 +7,8 @@
 const controls = 'a[href], input, textarea, select, summary, label, [role], [tabindex], body > *'
 /** Tabs close one after another, under the resting pointer. */
 const repeatable = '[data-note-tab]'
-/** Forms are sent once. Disabled buttons would only take the focus away. */
-const single = '[type="submit"], :disabled'
+/** Forms are sent once. */
+const single = '[type="submit"]'
 /** Milliseconds and pixels between two presses. Deliberate taps on buttons that take one another's place are slower. */
 const [doubleClick, doubleTap] = [[500, 5] as const, [400, 25] as const]
 
@@ -37,6 +37,8 @@ function handlePointerDown(event: PointerEvent): void {
   last = { time, x, y }
   if (!isSecond) pressed = closest(target, 'button, [contenteditable="true"]') ?? closest(target, controls)
   handlePress(event)
+  // Buttons that do nothing leave the focus in the text, such as "Send" once the field is empty.
+  if (closest(target, 'button:disabled')) event.preventDefault()
 }
 
 /** Also for `mousedown`, which follows a tap when the finger has left: the page may have changed since it came. */

@@ -105,6 +105,23 @@ function Rows() {
   )
 }
 
+function Question() {
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <textarea aria-label="Text" onKeyDown={(event) => event.key === 'F2' && setOpen(true)} />
+      <Dialog
+        open={open}
+        onOpenChange={setOpen}
+        title="Name"
+        footer={<Button onClick={() => setOpen(false)}>OK</Button>}
+      >
+        <input onKeyDown={(event) => event.key === 'Enter' && setOpen(false)} />
+      </Dialog>
+    </>
+  )
+}
+
 const press = (name: string) => async () => userEvent.click(await screen.findByText(name))
 const key = (text: string) => () => userEvent.keyboard(text)
 const pressRight = async () => userEvent.pointer({ target: screen.getByText('Share'), keys: '[MouseRight]' })
@@ -135,13 +152,15 @@ it('keeps the focus that a menu item has set', async () => {
   expect(document.activeElement).toBe(screen.getByLabelText('Text'))
 })
 
-it('lets the user write on right after Escape, before any timer runs', async () => {
-  render(<Page />)
-  await userEvent.type(screen.getByLabelText('Text'), 's')
-  await userEvent.click(screen.getByText('Share'))
+it.each([
+  ['Escape', '{Escape}'],
+  ['Enter in a field', '{Enter}'],
+  ['Enter on "OK"', '{Tab}{Enter}'],
+])('lets the user write on right after %s, before any timer runs', async (_, keys) => {
+  render(<Question />)
+  await userEvent.type(screen.getByLabelText('Text'), 'words{F2}')
   await screen.findByRole('dialog')
-  const typist = userEvent.setup({ document, delay: null })
-  await typist.keyboard('{Escape}now')
+  await userEvent.setup({ document, delay: null }).keyboard(`${keys}now`)
   expect(screen.getByLabelText('Text')).toHaveProperty('value', 'wordsnow')
 })
 

@@ -3,9 +3,6 @@ import { focusAgain } from '@/lib/focusAgain'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
 const closingDialogSelector = '[role="dialog"][data-state="closed"]'
-/** Milliseconds until the focus is restored, so that the key that closed a dialog isn't typed into the text. */
-const keyDelay = 30
-let isEscapePressed = false
 /** The text field that the user last typed in. null after keys were used elsewhere. */
 let lastTextField: HTMLElement | null = null
 /** Elements in popovers, with the button that opened their popover, which may be closed when the focus is restored. */
@@ -24,12 +21,6 @@ export function trackLastTextField(): void {
     if (isTextField(target)) lastTextField = target
     else if (!(target instanceof Element && target.closest('[role="dialog"], [role="menu"]'))) lastTextField = null
   }
-  const trackEscape = ({ type, key }: KeyboardEvent) => {
-    isEscapePressed = type === 'keydown' && key === 'Escape'
-  }
-  // On the window, because Escape doesn't reach the document when it closes a dialog.
-  window.addEventListener('keydown', trackEscape, true)
-  window.addEventListener('keyup', trackEscape, true)
   document.addEventListener('pointerdown', rememberFocusedField, true)
   document.addEventListener('keydown', trackKeyTarget, true)
 }
@@ -70,7 +61,10 @@ export function returnFocus(origin: Element | null): void {
   const target = origin && !origin.isConnected ? findReplacement(origin) : origin
   const isFocusLost =
     !activeElement || activeElement.contains(target ?? null) || activeElement.closest(closingDialogSelector) !== null
-  if (isFocusLost && target instanceof HTMLElement && target.isConnected) focusAgain(target)
+  if (!isFocusLost || !(target instanceof HTMLElement && target.isConnected)) return
+  // The key that closes a dialog is not typed into the text behind it.
+  if (window.event?.type === 'keydown') window.event.preventDefault()
+  focusAgain(target)
 }
 
 /** Call for an element that may be deleted: `returnFocus` then focuses the row that takes its place. */
@@ -97,18 +91,13 @@ function findReplacement(deletedElement: Element): Element | undefined {
   return row
 }
 
-/** Restores the focus when a dialog begins to close, before its animation ends. */
-export function returnFocusSoon(origin: HTMLElement | null): () => void {
-  // Escape types nothing. On a busy computer, the timer runs only after the letters that the user has typed meanwhile.
-  if (isEscapePressed) queueMicrotask(() => returnFocus(origin))
-  const timer = setTimeout(() => returnFocus(origin), keyDelay)
-  return () => clearTimeout(timer)
-}
+/** Restores the focus once the page was rendered, but before the next key: a timer would lose letters on a busy computer. */
+export const returnFocusSoon = (origin: HTMLElement | null): void => queueMicrotask(() => returnFocus(origin))
 
 /** For dialogs without a trigger. Returns the handler for `onCloseAutoFocus`. */
 export function useReturnFocus(open: boolean): (event: Event) => void {
   const origin = useFocusOrigin(open)
-  useEffect(() => (open ? () => void returnFocusSoon(origin.current) : undefined), [open, origin])
+  useEffect(() => (open ? () => returnFocusSoon(origin.current) : undefined), [open, origin])
   return (event) => {
     event.preventDefault()
     returnFocus(origin.current)
@@ -118,6 +107,7 @@ export function useReturnFocus(open: boolean): (event: Event) => void {
 /** For menus and popovers: an `onCloseAutoFocus` handler that prefers the text field in use to the trigger. */
 export function useReturnFocusToTextField(open: boolean): (event: Event) => void {
   const origin = useFocusOrigin(open)
+  useEffect(() => (open ? () => returnFocusSoon(origin.current) : undefined), [open, origin])
   return (event) => {
     if (!isTextField(origin.current) && !isTextField(document.activeElement)) return
     event.preventDefault()
@@ -128,7 +118,7 @@ export function useReturnFocusToTextField(open: boolean): (event: Event) => void
 /** For fields that are removed after editing: restores the focus when the component unmounts. */
 export function useReturnFocusFromField(): void {
   const [origin] = useState(captureFocus)
-  useEffect(() => () => void returnFocusSoon(origin), [origin])
+  useEffect(() => () => returnFocusSoon(origin), [origin])
 }
 
 /** Restores the focus of a control that was disabled while it was busy. */

@@ -61,7 +61,12 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
     <Radix.Root open={open}>
       <Radix.Portal>
         <Radix.Overlay
-          onMouseDown={(event) => event.target === event.currentTarget && isTop && onCancel()}
+          onMouseDown={(event) => {
+            if (event.target !== event.currentTarget) return
+            // The click must not take the focus from the text again.
+            event.preventDefault()
+            if (isTop) onCancel()
+          }}
           className="fixed inset-0 z-question flex animate-fade-in items-center justify-center bg-black/50 p-4 data-[state=closed]:animate-fade-out"
         >
           <Radix.Content

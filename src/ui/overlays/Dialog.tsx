@@ -60,7 +60,11 @@ export function Dialog({
   return (
     <Radix.Root open={open} onOpenChange={handleOpenChange}>
       <Radix.Portal>
-        <Radix.Overlay className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6">
+        <Radix.Overlay
+          // The click that closes the dialog must not take the focus from the text again.
+          onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}
+          className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6"
+        >
           <Radix.Content
             onKeyDown={ignoreHeldEnter}
             {...rest}
