@@ -486,6 +486,7 @@ export const en = {
       retriedOut_one: 'Tried once. Automatic retries are paused and your local copy is kept.',
       noteGone: 'The note no longer exists on the server. Your change was not dropped; you can export your local text.',
       folderGone: '“{{title}}” stays where it was. The folder it was moved to no longer exists.',
+      atTopLevel: '“{{title}}” is at the top level. The folder it was created in no longer exists.',
     },
     store: {
       notReady: 'The offline database is not ready yet',

@@ -464,6 +464,7 @@ export const zhCN = {
       retriedOut: '已重试 {{count}} 次，已暂停自动重试并保留本地副本。',
       noteGone: '服务端已不存在该笔记，更新未丢弃；可导出本地内容后处理。',
       folderGone: '“{{title}}”仍在原来的位置：要移入的文件夹已不存在。',
+      atTopLevel: '“{{title}}”现位于顶层：创建时所在的文件夹已不存在。',
     },
     store: {
       notReady: '离线数据库尚未初始化',

@@ -307,6 +307,18 @@ describe('a replay', () => {
     expect(notified.at(-1)).toContain('“Barrel” stays where it was')
   })
 
+  it.each([
+    ['is at the top level', [refusal(404)]],
+    ['personal space', [refusal(404), refusal(403, { code: 'FORBIDDEN' })]],
+  ])('notifies the user that a new note %s', async (message, refusals) => {
+    const notified: string[] = []
+    const stop = subscribeToasts((toasts) => notified.push(...toasts.map(({ message }) => message)))
+    const item = itemOf(['create', { title: 'New', notebookId: 'gone', workspaceId: 'team' }])
+    await answers(item, ...refusals, { ok: true, status: 200, data: { version: 1 } })
+    stop()
+    expect(notified.at(-1)).toContain(message)
+  })
+
   it('notifies the user if text was saved in a trashed note, unless they have trashed it themselves', async () => {
     const notified: string[] = []
     const stop = subscribeToasts((toasts) => notified.push(...toasts.map(({ message }) => message)))

@@ -106,6 +106,9 @@ type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 
 /** Sends one item to the server. Every step reads the stored item again, since the page may change it meanwhile. */
 class Delivery {
+  /** Explains why a new note is in another place than where the user created it. */
+  private newPlaceMessage: 'offline.conflict.movedOut' | 'offline.queue.atTopLevel' | null = null
+
   constructor(
     private readonly id: string,
     private readonly transport: QueueTransport,
@@ -197,6 +200,10 @@ class Delivery {
     traceStep(item.noteId, 'queue.sent', { own: body, base: item.ancestry?.base, request: item.method })
     const answer = await this.request(item, item.method, item.url, body)
     if (typeof answer === 'string') return answer
+    if (answer.ok && this.newPlaceMessage) {
+      toast.info(t(this.newPlaceMessage, { title: String(item.body?.title || t('offline.conflict.untitled')) }), 8000)
+      this.newPlaceMessage = null
+    }
     if (answer.ok && item.type === 'createNote' && item.merged && !isLocalNoteId(item.noteId)) {
       const note = answer.data as Note
       this.changeItem((stored) => ({ ...asUpdate(stored, note), ancestry: extendAncestry(stored.ancestry, note) }))
@@ -228,15 +235,16 @@ class Delivery {
     const locations = isNew ? (['parentId', 'notebookId', 'workspaceId'] as const) : (['notebookId'] as const)
     const field = locations.find((name) => body?.[name] !== undefined)
     if (!field) return false
+    // The user has moved the note meanwhile.
+    if (this.stored()?.body?.[field] !== body?.[field]) return true
     this.changeItem((stored) => {
-      if (stored.body?.[field] !== body?.[field]) return stored
       const { [field]: _lost, ...rest } = stored.body ?? {}
       return { ...stored, body: rest }
     })
-    // The user doesn't expect the note in the personal space.
     const isMovedToPersonalSpace =
       field === 'workspaceId' || (refusal.status === 403 && field === 'notebookId' && !body?.workspaceId)
-    if (isMovedToPersonalSpace) toast.info(t('offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
+    if (isMovedToPersonalSpace) this.newPlaceMessage = 'offline.conflict.movedOut'
+    else if (isNew && field === 'notebookId') this.newPlaceMessage = 'offline.queue.atTopLevel'
     return true
   }
 
