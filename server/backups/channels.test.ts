@@ -63,10 +63,11 @@ function isSignedIn({ headers, method }: IncomingMessage, scheme: Scheme): boole
 
 function startWebDav(scheme: Scheme = 'Digest') {
   const files = new Map<string, Buffer | null>([['/', null]])
-  const state = { files, cutsUploads: false, isBehindProxy: false, address: '' }
+  const state = { files, cutsUploads: false, isBehindProxy: false, isReadOnly: false, address: '' }
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const path = decodeURIComponent(request.url ?? '/').replace(/(.)\/$/, '$1')
-    if (!isSignedIn(request, scheme)) {
+    // Apache also answers 401 if the account may not write.
+    if (!isSignedIn(request, scheme) || (state.isReadOnly && request.method !== 'PROPFIND')) {
       request.resume()
       const challenge = `${scheme} realm="backups", nonce="once", qop="auth", algorithm=MD5`
       response.writeHead(401, { 'WWW-Authenticate': challenge }).end()
@@ -145,6 +146,13 @@ test('uploads a backup to a WebDAV server with digest authentication, and report
   const { status, passwordSet } = (await admin.ask<WebDavConfig>('/backups/webdav')).body
   expect({ ...status, passwordSet }).toMatchObject({ lastError: expect.stringMatching(/\w/), passwordSet: true })
   expect((await admin.ask<BackupEntry[]>('/backups')).body).toHaveLength(1)
+
+  dav.isReadOnly = true
+  for (const path of ['test', `upload/${backup.filename}`]) {
+    await expect(write(`/backups/webdav/${path}`)).rejects.toMatchObject({
+      error: expect.stringContaining('does not allow writing'),
+    })
+  }
 })
 
 test('sends the password as UTF-8 to a WebDAV server with basic authentication', async () => {

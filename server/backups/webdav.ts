@@ -81,6 +81,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
     return read()
   }
 
+  /** Creates the folder, and throws unless files can be written there: an upload that is refused would hang. */
   async function connect(settings: WebDavSettings): Promise<{ client: WebDAVClient; directory: string }> {
     const { AuthType, createClient } = await import('webdav')
     const password = settings.password || (isStoredServer(settings) ? storedPassword() : '')
@@ -98,19 +99,20 @@ export function createWebDavChannel({ db, secrets }: Services) {
       headers: { Depth: '0' },
     })
     if (redirected) throw redirectedError(url)
+    if (status === 401) throw passwordError()
     if (status === 404) await createFolders(client, directory)
     else if (status !== 207) throw statusError(status)
+    const probe = `${directory}/.sorna-connection-test`
+    const written = await send(client, probe, { method: 'PUT', data: 'ok' })
+    if (written.status >= 400) throw statusError(written.status)
+    await client.deleteFile(probe)
     return { client, directory }
   }
 
   async function test(settings: WebDavSettings): Promise<void> {
     const lastTestAt = new Date().toISOString()
     try {
-      const { client, directory } = await connect(settings)
-      const probe = `${directory}/.sorna-connection-test`
-      const { status } = await send(client, probe, { method: 'PUT', data: 'ok' })
-      if (status >= 400) throw statusError(status)
-      await client.deleteFile(probe)
+      await connect(settings)
       updateStatus({ lastTestAt, lastTestOk: true, lastError: null })
     } catch (error) {
       throw recordFailure(error, (lastError) => updateStatus({ lastTestAt, lastTestOk: false, lastError }))
@@ -155,6 +157,12 @@ function send(client: WebDAVClient, path: string, options: RequestOptionsCustom)
 
 const statusError = (status: number) => Object.assign(new Error(`status ${status}`), { status })
 
+const passwordError = () =>
+  new HttpError(502, 'WEBDAV_FAILED', {
+    en: 'The WebDAV server does not accept this user name and password.',
+    zh: 'WebDAV 服务器拒绝了该用户名或密码',
+  })
+
 const redirectedError = (url: string) =>
   new HttpError(502, 'WEBDAV_FAILED', {
     en: `This address redirects to ${url}. Please enter the address of the WebDAV server itself.`,
@@ -197,16 +205,11 @@ function recordFailure(error: unknown, storeReason: (reason: string) => void): H
 }
 
 function errorTextFor(status: number | undefined, code: string | undefined): LocalizedText {
-  if (status === 401) {
+  // Apache returns 401 also to known accounts. Where anyone may read, the password may be wrong.
+  if (status === 401 || status === 403) {
     return {
-      en: 'The WebDAV server does not accept this user name and password.',
-      zh: 'WebDAV 服务器拒绝了该用户名或密码',
-    }
-  }
-  if (status === 403) {
-    return {
-      en: 'The WebDAV server does not allow this account to write in this folder.',
-      zh: '该账号没有此 WebDAV 目录的写入权限',
+      en: 'The WebDAV server does not allow writing in this folder with this user name and password.',
+      zh: '使用该用户名和密码无法写入此 WebDAV 目录',
     }
   }
   if (status === 507) return { en: 'The WebDAV server is out of space.', zh: 'WebDAV 服务器空间不足' }
@@ -223,7 +226,10 @@ function errorTextFor(status: number | undefined, code: string | undefined): Loc
       zh: '该地址不是 WebDAV 目录，请检查地址',
     }
   }
-  return { en: `The WebDAV server returned an error (${status}).`, zh: `WebDAV 服务器返回错误（${status}）` }
+  return {
+    en: `The WebDAV server returned an error (${status}). Please check that it can write in this folder.`,
+    zh: `WebDAV 服务器返回错误（${status}），请检查它能否写入该目录`,
+  }
 }
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : address)
