@@ -208,7 +208,12 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         {toolbarContainer === undefined && !presentationMode && <Toolbars />}
         {toolbarContainer && createPortal(<Toolbars />, toolbarContainer)}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the text by itself */}
-        <div ref={scroller} onMouseDown={(event) => editor && onMouseDownBelow(event, editor)} className="note-sheet">
+        <div
+          ref={scroller}
+          onMouseDown={(event) => editor && onMouseDownBelow(event, editor)}
+          onInput={() => setToolbarExpanded(false)} // the open toolbar would cover the line
+          className="note-sheet"
+        >
           <article className="note-column">
             {!presentationMode && (
               <TitleBlock

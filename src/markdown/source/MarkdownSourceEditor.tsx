@@ -231,7 +231,11 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
         <ReadOnlyToolbar {...toolbarProps} isCommenter={note.permission === 'comment'} />
       )}
       {/* The text scrolls together with its title, except in the split view, whose columns scroll separately. */}
-      <div ref={scroller} className={clsx('flex min-h-0 flex-1 flex-col', !isSplit && 'overflow-y-auto')}>
+      <div
+        ref={scroller}
+        onInput={() => setToolbarExpanded(false)} // the open toolbar would cover the line
+        className={clsx('flex min-h-0 flex-1 flex-col', !isSplit && 'overflow-y-auto')}
+      >
         <div
           data-markdown-mobile-title
           className={clsx(
