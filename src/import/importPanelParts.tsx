@@ -11,6 +11,7 @@ import { useAppActions } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { ProgressBar } from '@/ui/ProgressBar'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
@@ -77,7 +78,7 @@ export function FilePickerButton({ label, icon, accept, variant, onPick }: Picke
   const folder = accept ? {} : { multiple: true, webkitdirectory: '' }
   return (
     <>
-      <Button variant={variant} icon={icon} onClick={() => input.current?.click()}>
+      <Button variant={variant} icon={icon} onClick={onFirstClick(() => input.current?.click())}>
         {label}
       </Button>
       <input

@@ -9,9 +9,6 @@ it('keeps its field on the page while the file dialog is open, and never more th
 
   // An older browser, which doesn't report that the dialog was cancelled.
   void pickFile()
-  expect(await pickFile()).toBeNull()
-  let time = performance.now()
-  vi.stubGlobal('performance', { now: () => (time += 1000) })
   const picked = pickFile()
   const [field, ...others] = fields()
   expect(others).toEqual([])
@@ -24,4 +21,12 @@ it('keeps its field on the page while the file dialog is open, and never more th
   expect(await cancelled).toBeNull()
   expect(fields()).toEqual([])
   expect(onOutsideClick).not.toHaveBeenCalled()
+})
+
+it('opens one file dialog after a double click', () => {
+  const open = vi.spyOn(HTMLInputElement.prototype, 'click').mockReturnValue()
+  const button = document.createElement('button')
+  button.onclick = () => void pickFile()
+  for (const detail of [1, 2]) button.dispatchEvent(new MouseEvent('click', { detail }))
+  expect(open).toHaveBeenCalledOnce()
 })

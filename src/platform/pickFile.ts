@@ -8,12 +8,10 @@ export const pickFiles = (accept = '') => openFileDialog(accept, true)
 
 /** Older browsers report no cancelled dialog: its field stays on the page until the next dialog. */
 let openField: HTMLInputElement | null = null
-let openedAt = Number.NEGATIVE_INFINITY
 
 function openFileDialog(accept: string, multiple: boolean, capture?: 'environment'): Promise<File[]> {
-  // Firefox would open two dialogs after a double click.
-  if (performance.now() - openedAt < 500) return Promise.resolve([])
-  openedAt = performance.now()
+  // Firefox would open another dialog for the second click of a double click.
+  if (window.event instanceof UIEvent && window.event.detail > 1) return Promise.resolve([])
   return new Promise((resolve) => {
     const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple, hidden: true })
     // Only if needed: even an empty attribute opens the camera instead of the gallery.

@@ -1,8 +1,8 @@
 import type { MouseEvent } from 'react'
 
 /**
- * Ignores the second click of a double click. For buttons that remove their row, where it would hit the next row, and
- * for those that ask "Confirm" where "Delete" was.
+ * Ignores the second click of a double click. For buttons that remove their row, for those that ask "Confirm" where
+ * "Delete" was, and for those that open a file dialog, of which Firefox would open two.
  */
 export function onFirstClick(act: () => unknown): (event: MouseEvent) => void {
   return (event) => {

@@ -9,6 +9,7 @@ import { getDroppedFolders } from '@/lib/droppedFolders'
 import { useObservableValue } from '@/lib/observableValue'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { Radio } from '@/ui/Radio'
 import { switchWorkspace } from '@/workspace/workspaces'
 import type { ScopeTarget } from '../dataScope'
@@ -177,7 +178,7 @@ function FilePicker({ method, isShown, isDisabled, isReading, onFiles }: FilePic
         <button
           type="button"
           disabled={isDisabled || isReading}
-          onClick={() => picker.current?.click()}
+          onClick={onFirstClick(() => picker.current?.click())}
           onDragOver={(event) => {
             event.preventDefault()
             setOver(true)

@@ -8,6 +8,7 @@ import { importPackage } from '@/import/package/importPackage'
 import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { Block } from '../parts'
 import '../texts'
 
@@ -48,7 +49,7 @@ export function PackageRestoreCard() {
         }}
       />
       <div className="flex gap-2">
-        <Button busy={isRunning} onClick={() => picker.current?.click()}>
+        <Button busy={isRunning} onClick={onFirstClick(() => picker.current?.click())}>
           {t('packageRestore.title')}
         </Button>
         <Button variant="outline" icon={<History />} onClick={() => openImportHistory()}>
