@@ -55,6 +55,42 @@ it('opens a nested locked folder on a phone, and shows recently opened notes fir
   await page.getByRole('treeitem', { name: 'Letters', expanded: true }).waitFor()
 })
 
+it('scrolls the note list by a swipe over a handle, moves a held note, and keeps its place behind an open note', async () => {
+  const folder = await makeFolder('Seeds')
+  for (let number = 1; number <= 20; number += 1) await makeNote(folder.id, `Seed ${number}`)
+  const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
+  const cards = page.getByRole('option')
+  const getTitles = () => cards.locator('.note-card-title').allInnerTexts()
+  const getScroll = () => page.locator('#note-list').evaluate(({ scrollTop }) => scrollTop)
+  const devTools = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: { x: number; y: number }[]) =>
+    devTools.send('Input.dispatchTouchEvent', { type, touchPoints: points })
+  const move = async (x: number, from: number, to: number) => {
+    for (let step = 1; step <= 10; step += 1) await touch('touchMove', { x, y: from + ((to - from) * step) / 10 })
+    await touch('touchEnd')
+  }
+  await cards.nth(6).waitFor()
+  const titles = await getTitles()
+  const grip = await cards.nth(5).locator('[data-drag-handle]').boundingBox()
+  const [x, y] = [(grip?.x ?? 0) + 5, (grip?.y ?? 0) + 6]
+  await touch('touchStart', { x, y })
+  await move(x, y, y - 400)
+  await expect.poll(getScroll).toBeGreaterThan(200)
+  expect(await getTitles()).toEqual(titles)
+
+  await cards.nth(8).tap()
+  await page.getByRole('button', { name: 'Back', exact: true }).tap()
+  await cards.nth(8).waitFor()
+  expect(await getScroll()).toBeGreaterThan(200)
+
+  await page.locator('#note-list').evaluate((list) => list.scrollTo(0, 0))
+  const top = (await cards.first().boundingBox())?.y ?? 0
+  await touch('touchStart', { x, y: top + 17 })
+  await expect.poll(() => cards.first().evaluate((card) => getComputedStyle(card).opacity)).toBe('0.5')
+  await move(x, top + 17, top + 180)
+  await expect.poll(getTitles).toEqual([titles[1], titles[0], ...titles.slice(2)])
+})
+
 it('shows a note’s new icon in the other window, including an imported image', async () => {
   const folder = await makeFolder('Kitchen', { icon: picture })
   const note = await makeNote(folder.id, 'Menu')
