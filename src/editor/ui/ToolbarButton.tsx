@@ -64,6 +64,7 @@ export function ToolbarRow({ label, ...rest }: { label: string } & ComponentProp
       aria-label={label}
       data-editor-bar
       onMouseDown={keepSelection}
+      onMouseUp={keepSelection} // on Linux, the middle button would paste into the text
       onClick={() => keepSelectedText(editor.view)}
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.defaultPrevented) return

@@ -43,6 +43,7 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
       data-markdown-mobile-toolbar="compact"
       role="toolbar"
       onMouseDown={keepFocus}
+      onMouseUp={keepFocus}
       className="sticky top-0 z-10 flex flex-none items-center gap-px border-b bg-bg px-2 py-0.5 md:hidden"
     >
       <HistoryButtons {...props} size="lg" />
@@ -64,8 +65,8 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
   )
 }
 
-/** Keeps the caret and the on-screen keyboard when a button is clicked. */
-const keepFocus = (event: MouseEvent) => event.preventDefault()
+/** Keeps the caret and the on-screen keyboard when a button is clicked. On Linux, the middle button would paste. */
+export const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 /** The complete toolbar. On phones, it contains the buttons missing in the first row. */
 export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarProps) {
@@ -76,6 +77,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
       data-markdown-mobile-toolbar="expanded"
       role="toolbar"
       onMouseDown={keepFocus}
+      onMouseUp={keepFocus}
       className={clsx(
         '@container flex-none items-start gap-2 border-b bg-bg px-3 py-1 md:sticky md:top-0 md:z-10 md:flex md:border-t',
         isMoreOpen

@@ -12,7 +12,7 @@ import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { focusAfterClick } from '../commands/formatting'
 import { keepSelectedText } from '../source/formattedSelection'
-import { EntryButton } from './MarkdownToolbar'
+import { EntryButton, keepFocus } from './MarkdownToolbar'
 import { aiEntry, captureEntry, inlineEntries, type ToolKind } from './toolbarEntries'
 import '@/editor/texts'
 
@@ -74,7 +74,8 @@ export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBu
     // biome-ignore lint/a11y/useKeyWithClickEvents: keys also click the buttons
     <div
       role="toolbar"
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocus}
+      onMouseUp={keepFocus}
       onClick={() => keepSelectedText(view)}
       style={position}
       className="ui-panel fixed z-popover flex items-center gap-px p-1"
