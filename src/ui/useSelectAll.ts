@@ -30,7 +30,7 @@ export function useSelectAll(getText: () => HTMLElement | null, options: Options
       if (!containsSelection(text) && !(isMain && ![...texts].some((getOther) => containsSelection(getOther())))) return
       event.preventDefault()
       if (select) select()
-      else getSelection()?.selectAllChildren(text)
+      else selectText(text)
     }
     texts.add(getLatestText)
     document.addEventListener('keydown', onKeyDown)
@@ -39,6 +39,14 @@ export function useSelectAll(getText: () => HTMLElement | null, options: Options
       document.removeEventListener('keydown', onKeyDown)
     }
   }, [])
+}
+
+/** Chrome drops the last paragraph of a selection that ends after it once a formula is added, so this one ends inside. */
+export function selectText(text: HTMLElement): void {
+  const { lastChild } = text
+  if (lastChild?.hasChildNodes()) {
+    getSelection()?.setBaseAndExtent(text, 0, lastChild, lastChild.childNodes.length)
+  } else getSelection()?.selectAllChildren(text)
 }
 
 const containsSelection = (text: HTMLElement | null) => !!text?.contains(getSelection()?.anchorNode ?? null)

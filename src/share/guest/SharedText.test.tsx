@@ -1,24 +1,20 @@
-import { cleanup, render, waitFor } from '@testing-library/react'
+import { cleanup, fireEvent, render, waitFor } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { SharedText } from './SharedText'
 import { LinkTitles } from './text/SharedMarkdown'
 
 afterEach(cleanup)
 
-it('renders the beginning of a long text first, with its formulas, then the rest', async () => {
-  const paragraph = (...content: object[]) => ({ type: 'paragraph', content })
-  const lines = Array.from({ length: 1000 }, (_, index) => paragraph({ type: 'text', text: `Line ${index}` }))
-  const formula = paragraph({ type: 'mathInline', attrs: { latex: 'a^2' } })
-  const copy = { content: JSON.stringify({ type: 'doc', content: [formula, ...lines] }), contentFormat: 'tiptap-json' }
-  const counts: number[] = []
-  const onDrawn = vi.fn((text: HTMLElement) => void counts.push(text.childElementCount))
-  const { container } = render(<SharedText note={copy as never} onRendered={onDrawn} />)
-
-  await waitFor(() => expect(onDrawn).toHaveBeenCalledTimes(2))
-  expect(counts[0]).toBeLessThan(900)
-  expect(counts[1]).toBe(1001)
-  expect(container.querySelector('.shared-note-content')?.lastChild?.textContent).toBe('Line 999')
-  await waitFor(() => expect(container.querySelector('.katex')).not.toBeNull())
+it.each([
+  ['printed', () => fireEvent(window, new Event('beforeprint'))],
+  ['selected', () => fireEvent.keyDown(document.body, { key: 'a', ctrlKey: true })],
+])('a long Markdown text is complete when it is %s right after its beginning appeared', (_, act) => {
+  vi.spyOn(Element.prototype, 'getClientRects').mockReturnValue([{}] as unknown as DOMRectList)
+  const content = Array.from({ length: 1500 }, (_, index) => `Line ${index}`).join('\n\n')
+  const page = render(<SharedText note={{ content, contentFormat: 'markdown' }} onRendered={() => {}} />)
+  expect(page.queryByText('Line 1499')).toBeNull()
+  act()
+  page.getByText('Line 1499')
 })
 
 it('scrolls to the heading of a link, even if the page has another element with its id', async () => {

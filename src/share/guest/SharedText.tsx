@@ -14,10 +14,10 @@ import { detectFormat } from '@/content/formats'
 import { sanitizeGuestHtml } from '@/content/sanitize'
 import { frameSidewaysPictures } from '@/content/sidewaysPictures'
 import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
-import { useSelectAll } from '@/ui/useSelectAll'
+import { selectText, useSelectAll } from '@/ui/useSelectAll'
 import { handleSharedContentClick, type OpenPictures, prepareSharedLinks, sizeSharedImages } from './contentClicks'
 import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/placeholders'
-import { prepareRendering, renderSharedPieces } from './text/renderContent'
+import { prepareRendering, renderSharedContentHtml } from './text/renderContent'
 import { LinkTitles, useSharedMarkdown } from './text/SharedMarkdown'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
@@ -29,8 +29,8 @@ import './sharedText.css'
 interface SharedTextProps {
   note: Pick<SharedNoteContent, 'content' | 'contentFormat'>
   /**
-   * Called once the text is in the page; formulas and diagrams may follow later. Called twice for long texts: after the
-   * first screens, and after the rest.
+   * Called once the text is in the page; formulas and diagrams may follow later. Called twice for long Markdown: after
+   * the first screens, and after the rest.
    */
   onRendered(content: HTMLElement): void
 }
@@ -41,9 +41,6 @@ const zoomRules: ZoomRules = {
   wheel: (scale, direction) => scale * (direction > 0 ? 1.1 : 0.9),
   wheelNeedsCtrl: true,
 }
-
-/** Lets the browser paint the beginning of a long text before the rest is added, in milliseconds. */
-const restDelay = 50
 
 export function SharedText({ note, onRendered }: SharedTextProps) {
   const { content, contentFormat } = note
@@ -79,8 +76,14 @@ interface TextProps {
 
 function SharedMarkdown({ content, onRendered, ...rest }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
-  useSelectAll(() => element.current, { isMain: true })
-  const { text, isComplete } = useSharedMarkdown(content)
+  const { text, isComplete, renderRest } = useSharedMarkdown(content)
+  useSelectAll(() => element.current, {
+    isMain: true,
+    select() {
+      renderRest()
+      if (element.current) selectText(element.current)
+    },
+  })
   return (
     <>
       <div {...rest} ref={element}>
@@ -92,44 +95,28 @@ function SharedMarkdown({ content, onRendered, ...rest }: TextProps) {
 }
 
 /** Rich text. Its HTML is set outside of React, since rendering again would remove the formulas. */
-function SharedHtml({ content, onRendered, ...others }: TextProps) {
+function SharedHtml({ content, onRendered, ...rest }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
   useSelectAll(() => element.current, { isMain: true })
-  /** `rest`: HTML that is added after the first paint. */
-  const [rendered, setRendered] = useState<{ content: string; rest: string } | null>(null)
+  const [renderedContent, setRenderedContent] = useState<string | null>(null)
   const titles = use(LinkTitles)
-  const renderPieces = useEffectEvent(() => renderSharedPieces(content, titles))
+  const renderHtml = useEffectEvent(() => renderSharedContentHtml(content, titles))
   useEffect(() => {
     let isCurrent = true
     void prepareRendering(content).then(() => {
       if (!isCurrent) return
-      const [beginning, rest] = renderPieces()
-      element.current?.replaceChildren(sanitizeGuestHtml(beginning))
-      setRendered({ content, rest })
+      element.current?.replaceChildren(sanitizeGuestHtml(renderHtml()))
+      setRenderedContent(content)
     })
     return () => {
       isCurrent = false
     }
   }, [content])
-
-  useEffect(() => {
-    if (!rendered?.rest) return
-    const timer = setTimeout(() => {
-      element.current?.append(sanitizeGuestHtml(rendered.rest))
-      setRendered({ ...rendered, rest: '' })
-    }, restDelay)
-    return () => clearTimeout(timer)
-  }, [rendered])
   return (
     <>
-      <div {...others} ref={element} />
-      {rendered && (
-        <ContentEffects
-          key={String(rendered.rest === '')}
-          content={rendered.content}
-          element={element}
-          onRendered={onRendered}
-        />
+      <div {...rest} ref={element} />
+      {renderedContent !== null && (
+        <ContentEffects content={renderedContent} element={element} onRendered={onRendered} />
       )}
     </>
   )

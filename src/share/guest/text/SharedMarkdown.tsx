@@ -1,5 +1,16 @@
 import type { Element as HastElement } from 'hast'
-import { type ComponentProps, createContext, memo, type ReactNode, use, useEffect, useMemo, useState } from 'react'
+import {
+  type ComponentProps,
+  createContext,
+  memo,
+  type ReactNode,
+  use,
+  useCallback,
+  useEffect,
+  useMemo,
+  useState,
+} from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import Markdown, { type Components } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
@@ -27,7 +38,14 @@ import { splitWithDefinitions } from '@/markdown/preview/splitWithDefinitions'
 import { remarkStandaloneFootnotes } from '@/markdown/preview/standaloneFootnotes'
 import { sharedFootnotes } from './footnotes'
 import { mathError, unloadedFormula } from './placeholders'
-import { encodeSource, isExternalHttpLink, pixels, prepareHighlighting, sharedCodeBox } from './renderContent'
+import {
+  encodeSource,
+  isExternalHttpLink,
+  pixels,
+  prepareHighlighting,
+  sharedCodeBox,
+  waitingFormula,
+} from './renderContent'
 import { getPlayerUrl } from './videos'
 import '@/editor/texts'
 
@@ -77,8 +95,8 @@ const schema: Schema = {
   clobber: [],
 }
 
-/** Renders a Markdown note piece by piece from the top, so that long notes appear at once. */
-export function useSharedMarkdown(content: string): { text: ReactNode; isComplete: boolean } {
+/** Renders a Markdown note piece by piece from the top, so that long notes appear at once. Prints the whole note. */
+export function useSharedMarkdown(content: string): { text: ReactNode; isComplete: boolean; renderRest(): void } {
   const pieces = useMemo(() => splitIntoPieces(content), [content])
   const context = useMemo<PreviewContextValue>(
     () => ({
@@ -90,18 +108,23 @@ export function useSharedMarkdown(content: string): { text: ReactNode; isComplet
   const [rendered, setRendered] = useState({ pieces, count: 1 })
   const count = rendered.pieces === pieces ? rendered.count : 1
   const isComplete = count >= pieces.length
+  const renderRest = useCallback(() => flushSync(() => setRendered({ pieces, count: pieces.length })), [pieces])
   useEffect(() => {
     if (isComplete) return
     const timer = setTimeout(() => setRendered({ pieces, count: count + 1 }))
-    return () => clearTimeout(timer)
-  }, [pieces, count, isComplete])
+    window.addEventListener('beforeprint', renderRest)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('beforeprint', renderRest)
+    }
+  }, [pieces, count, isComplete, renderRest])
 
   const renderedPieces = pieces.slice(0, count).map((piece) => (
     <SegmentStartContext key={piece.id} value={piece.start}>
       <RenderedPiece piece={piece} />
     </SegmentStartContext>
   ))
-  return { text: <PreviewContext value={context}>{renderedPieces}</PreviewContext>, isComplete }
+  return { text: <PreviewContext value={context}>{renderedPieces}</PreviewContext>, isComplete, renderRest }
 }
 
 function splitIntoPieces(content: string): Piece[] {
@@ -274,8 +297,8 @@ function createMarkupComponent(Tag: 'div' | 'span') {
 }
 
 function Formula({ tag: Tag, latex }: { tag: 'div' | 'span'; latex: string }) {
-  const [html, setHtml] = useState('')
   const isBlock = Tag === 'div'
+  const [html, setHtml] = useState(() => waitingFormula(latex, isBlock))
   useEffect(() => {
     let isCurrent = true
     const showSource = () => isCurrent && setHtml(unloadedFormula(latex))

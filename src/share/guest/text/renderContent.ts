@@ -25,8 +25,6 @@ type MarkRenderer = (html: string, attrs: Record<string, unknown>) => string
 
 /** Language detection tries every grammar, so longer code isn't highlighted without a language. In characters. */
 const maxDetectionLength = 20_000
-/** About three screens of text, in characters. */
-const beginningLength = 12_000
 let footnotes: FootnoteOrder = new Map()
 /** Titles of the notes that the guest may read, by id. */
 let readableTitles: ReadonlyMap<string, string> = new Map()
@@ -64,43 +62,26 @@ async function prepareFootnotes(): Promise<void> {
   }
 }
 
-export const renderSharedContentHtml = (content: string | null | undefined, linkTitles?: ReadonlyMap<string, string>) =>
-  renderSharedBlocks(content, linkTitles).join('')
-
-/** Splits long notes, so that their beginning can be shown first. `rest` is '' for most. */
-export function renderSharedPieces(
-  content: string,
-  linkTitles: ReadonlyMap<string, string>,
-): [beginning: string, rest: string] {
-  const blocks = renderSharedBlocks(content, linkTitles)
-  let length = 0
-  const last = blocks.findIndex((block) => {
-    length += block.length
-    return length > beginningLength
-  })
-  return last === -1 ? [blocks.join(''), ''] : [blocks.slice(0, last + 1).join(''), blocks.slice(last + 1).join('')]
-}
-
-function renderSharedBlocks(
+export function renderSharedContentHtml(
   content: string | null | undefined,
   linkTitles: ReadonlyMap<string, string> = new Map(),
-): string[] {
-  if (!content) return []
+): string {
+  if (!content) return ''
   readableTitles = linkTitles
   const text = content.trim()
   if (/^[{[]/.test(text)) {
     const document = parseDocument(text)
-    if (document === 'other') return [paragraph(content)]
+    if (document === 'other') return paragraph(content)
     if (document) {
       try {
         return renderTiptapJSON(document)
       } catch (error) {
         console.error('[SharedNoteView] renderTiptapJSON failed, fallback to escaped text:', error)
-        return [paragraph(content)]
+        return paragraph(content)
       }
     }
   }
-  return [text.startsWith('<') && /<\w+[\s>]/.test(text) ? content : paragraph(content)]
+  return text.startsWith('<') && /<\w+[\s>]/.test(text) ? content : paragraph(content)
 }
 
 const paragraph = (text: string) => `<p>${escapeSharedNoteHtml(text)}</p>`
@@ -115,10 +96,12 @@ function parseDocument(text: string): RichTextDocument | 'other' | null {
   }
 }
 
-function renderTiptapJSON(document: RichTextDocument): string[] {
+function renderTiptapJSON(document: RichTextDocument): string {
   footnotes = computeFootnoteOrder(document)
   updateAutoTitles(document, (noteId, text) => readableTitles.get(noteId) || text || t('links.defaultLabel'))
-  return mergeCodeBlocks(document.content ?? []).map(renderSharedNode)
+  return mergeCodeBlocks(document.content ?? [])
+    .map(renderSharedNode)
+    .join('')
 }
 
 /** Joins adjacent code blocks of one language, since pasting splits code into several blocks. */
@@ -368,11 +351,17 @@ function highlightSharedCode(code: string, language: string): string {
 }
 
 function mathPlaceholder(latex: string, isBlock: boolean): string {
-  const [tag, name, delimiter] = isBlock ? ['div', 'block', '$$'] : ['span', 'inline', '$']
+  const [tag, name] = isBlock ? ['div', 'block'] : ['span', 'inline']
   return (
     `<${tag} class="shared-math-${name}" data-math-source="${encodeSource(latex)}" data-math-display="${isBlock ? 1 : 0}">` +
-    `<${tag} class="shared-math-loading">${delimiter}${escapeSharedNoteHtml(latex)}${delimiter}</${tag}></${tag}>`
+    `${waitingFormula(latex, isBlock)}</${tag}>`
   )
+}
+
+/** The formula's source, until it is rendered. */
+export function waitingFormula(latex: string, isBlock: boolean): string {
+  const [tag, delimiter] = isBlock ? ['div', '$$'] : ['span', '$']
+  return `<${tag} class="shared-math-loading">${delimiter}${escapeSharedNoteHtml(latex)}${delimiter}</${tag}>`
 }
 
 /** Replaces the editor's formulas, which footnotes contain, by placeholders. */
