@@ -10,7 +10,6 @@ import {
   useRef,
   useState,
 } from 'react'
-import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import Markdown, { type Options } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
@@ -18,6 +17,7 @@ import rehypeSanitize from 'rehype-sanitize'
 import { installFormulaCopyHandler } from '@/content/copyFormula'
 import { isAllowedLinkHref } from '@/content/linkUrls'
 import { useLatest } from '@/lib/useLatest'
+import { useIsPrinting } from '@/ui/useIsPrinting'
 import { useSelectAll } from '@/ui/useSelectAll'
 import { PreviewContext, type PreviewContextValue, SegmentStartContext } from './context'
 import { previewElements } from './elements'
@@ -209,6 +209,7 @@ function Segment({ segment, source, prepared, scroller }: SegmentProps) {
   const { id, start, end, markdown, text, isPlainText } = segment
   const element = useRef<HTMLElement>(null)
   const [isNear, setNear] = useState(start === 0 || typeof IntersectionObserver === 'undefined')
+  const isPrinting = useIsPrinting()
   const [height, setHeight] = useState(text === undefined ? 480 : markdown.split('\n').length * lineHeight)
 
   useEffect(() => {
@@ -218,13 +219,6 @@ function Segment({ segment, source, prepared, scroller }: SegmentProps) {
     observer.observe(element.current)
     return () => observer.disconnect()
   }, [scroller])
-
-  // Renders everything for printing.
-  useEffect(() => {
-    const renderNow = () => flushSync(() => setNear(true))
-    window.addEventListener('beforeprint', renderNow)
-    return () => window.removeEventListener('beforeprint', renderNow)
-  }, [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: measures again after changes of the text
   useLayoutEffect(() => {
@@ -240,7 +234,7 @@ function Segment({ segment, source, prepared, scroller }: SegmentProps) {
       data-md-segment-end={end}
       style={{ contentVisibility: 'auto', containIntrinsicSize: `auto ${height}px` }}
     >
-      {isNear ? (
+      {isNear || isPrinting ? (
         <SegmentStartContext value={start}>
           {isPlainText ? (
             <p className="whitespace-pre-wrap break-words">{source.slice(start, end)}</p>

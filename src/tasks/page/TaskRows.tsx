@@ -5,6 +5,7 @@ import { randomUuid } from '@/lib/randomUuid'
 import { useLatest } from '@/lib/useLatest'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { useIsNarrow } from '@/ui/useIsNarrow'
+import { useIsPrinting } from '@/ui/useIsPrinting'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isTaskBlocked } from '../model/dependencies'
@@ -142,7 +143,8 @@ export function TaskRows(props: TaskRowsProps) {
     }
   }, [drafts])
 
-  const inputIndexes = entries.flatMap(({ kind }, index) => (kind === 'input' ? index : []))
+  const isPrinting = useIsPrinting()
+  const renderedIndexes = entries.flatMap(({ kind }, index) => (isPrinting || kind === 'input' ? index : []))
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the space below the list accepts dragged tasks, too
     <div
@@ -155,7 +157,7 @@ export function TaskRows(props: TaskRowsProps) {
         count={entries.length}
         rowHeight={heightOf}
         scroller={scroller}
-        alwaysRendered={inputIndexes}
+        alwaysRendered={renderedIndexes}
         row={(index) => {
           const entry = entries[index]
           if (!entry) return null

@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import type { Task } from '@/api/routes/tasks'
+import { useIsPrinting } from '@/ui/useIsPrinting'
 import { matchesTaskFilter } from '../model/filter'
 import {
   buildTaskTree,
@@ -36,14 +37,15 @@ export function useShownTasks(
     [isTree, listedTasks, compareRoots],
   )
 
+  const isPrinting = useIsPrinting()
   const rows = useMemo<VisibleTask[]>(() => {
-    if (isTree) return flattenVisibleTaskTree(tree, expandedIds)
+    if (isTree) return flattenVisibleTaskTree(tree, isPrinting ? new Set(listedTasks.map(({ id }) => id)) : expandedIds)
     return orderTasksIncompleteFirst(listedTasks, compareRoots).map((task) => ({
       node: { ...task, children: [] },
       depth: 0,
       isLastChild: true,
     }))
-  }, [isTree, tree, listedTasks, expandedIds, compareRoots])
+  }, [isTree, tree, listedTasks, expandedIds, isPrinting, compareRoots])
 
   // Deselects tasks that are no longer listed.
   useEffect(() => {
