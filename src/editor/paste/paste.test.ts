@@ -422,8 +422,8 @@ describe('HTML of other programs', () => {
       '<a href="https://a.test/x">l</a><img src="https://a.test/b.png" data-src="/b.png">',
     ],
     [
-      '<a href="https://a.test/x">l</a><img src="file:///c:/a.png"><img src="c:\\a.png"><img src="b.png">',
-      '<a href="https://a.test/x">l</a><img src="https://a.test/b.png">',
+      '<a href="https://a.test/x">l</a><img src="file:///c:/a.png" srcset="a_files/a.png 2x"><img src="c:\\b.png">',
+      '<a href="https://a.test/x">l</a>',
     ],
     ['<img srcset="https://a.test/a.jpg 800w, https://a.test/b.jpg 2x">', '<img src="https://a.test/b.jpg">'],
     ['a<img src="data:image/gif;base64,R0lG">', 'a'],

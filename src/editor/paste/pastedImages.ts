@@ -103,8 +103,12 @@ function getLargestSource(set: string | null): string | null {
   return best
 }
 
-/** Origin of the copied page, guessed from the first absolute address in the HTML. */
+/** Addresses of files on this computer, as in saved pages and documents of word processors. */
+const localFile = /^\s*(?:file:|[a-z]:|\\\\)/i
+
+/** Origin of the copied page, guessed from the first absolute address in the HTML. Saved pages have none. */
 function guessPageOrigin(root: ParentNode, images: readonly Element[]): string | null {
+  if (images.some((image) => localFile.test(image.getAttribute('src') ?? ''))) return null
   const addresses = [...root.querySelectorAll('a[href]')].map((link) => link.getAttribute('href'))
   for (const image of images) {
     for (const name of ['src', 'file', 'zoomfile', 'data-src', 'data-original'])
@@ -119,8 +123,7 @@ function guessPageOrigin(root: ParentNode, images: readonly Element[]): string |
 function toAbsoluteAddress(address: string, origin: string | null): string {
   if (!address || isAbsolute(address)) return address
   if (address.startsWith('//')) return `https:${address}`
-  // Pictures of saved pages and of Word are files on this computer, such as `file:///…` or `C:\…`.
-  if (!origin || /^[a-z][a-z\d+.-]*:|^\\/i.test(address)) return address
+  if (!origin) return address
   return address.startsWith('/') ? origin + address : `${origin}/${address.replace(/^\.\//, '')}`
 }
 
