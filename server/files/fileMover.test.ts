@@ -200,6 +200,9 @@ test('exports and previews of restores name files that the bucket has lost', asy
   await configure(true)
   const lost = await upload('lost')
   await passMinute()
+  // Full backups contain the bucket's files, but don't leave them on the disk.
+  expect(await work<BackupEntry>('/backups', { type: 'full' })).toMatchObject({ missingFiles: 0 })
+  expect(existsSync(lost.onDisk)).toBe(false)
   const { filename } = await work<BackupEntry>('/backups', { type: 'db-only' })
   objects.delete(lost.key)
   const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
