@@ -148,7 +148,7 @@ function ListAndEditor({ isNoteListShown, isSearching }: { isNoteListShown: bool
       {(isPhone || mobileView === 'list' || isNoteListShown) && (
         <>
           <NoteListColumn
-            inert={isSearching}
+            inert={isSearching || (isPhone && mobileView !== 'list')}
             // Behind an open note, the list keeps its scroll position, which `hidden` would reset.
             className={clsx(
               mobileView !== 'list' && 'max-md:[content-visibility:hidden]',
