@@ -141,3 +141,20 @@ it('several undo steps are applied at the right positions after remote changes',
   expect(undone).toEqual(['I bring the 8 4 6', 'I bring 8 4 6', 'I 8 4 6'])
   expect(redone).toEqual(['I bring 8 4 6', 'I bring the 8 4 6', 'I bring the tickets 8 4 6'])
 })
+
+it.each<[string, (editor: Editor) => void]>([
+  ['a heading', ({ commands }) => commands.toggleHeading({ level: 1 })],
+  ['a list', ({ commands }) => commands.toggleBulletList()],
+  ['an alignment', ({ commands }) => commands.setTextAlign('center')],
+])('the caret stays in the line when %s is undone and redone', (_, act) => {
+  const { editor } = openSharedEditor(pWithId('one'), pWithId('two'))
+  select(editor, 'one')
+  act(editor)
+  editor.view.dispatch(closeHistory(editor.state.tr))
+  type(editor, '!')
+  for (const name of ['undo', 'undo', 'redo', 'undo', 'redo'] as const) {
+    editor.commands[name]()
+    const { $head } = editor.state.selection
+    expect([name, $head.parent.textContent, $head.parentOffset]).toEqual([name, 'one', 3])
+  }
+})
