@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { toggleBulletListAndJoin } from '../joinLists'
-import { block, doc, openEditor, outline, p, press, select } from '../testEditor'
+import { block, doc, openEditor, outline, p, press, select, type } from '../testEditor'
 
 const item = (...content: Parameters<typeof block>[1][]) => block('listItem', ...content)
 const code = (text: string) => block('codeBlock', { type: 'text', text })
@@ -207,4 +207,22 @@ it.each([
   expect(editor.state.doc.textBetween(editor.state.selection.from, editor.state.selection.to, ' ')).toMatch(
     /^first.*two$/,
   )
+})
+
+it.each([
+  ['a', 'codeBlock("one\\n!two")', 'paragraph("one", hardBreak, "!two")'],
+  ['e', 'codeBlock("one\\ntwo!")', 'paragraph("one", hardBreak, "two!")'],
+])('on a Mac, Ctrl+%s goes to the edge of the line, not of the block', (key, inCode, inParagraph) => {
+  vi.spyOn(navigator, 'platform', 'get').mockReturnValue('MacIntel')
+  const parts = [{ type: 'text', text: 'one' }, { type: 'hardBreak' }, { type: 'text', text: 'two' }]
+  for (const [content, expected] of [
+    [code('one\ntwo'), inCode],
+    [block('paragraph', ...parts), inParagraph],
+  ] as const) {
+    const { editor } = openEditor(doc(content))
+    editor.commands.setTextSelection(6)
+    press(editor, key, { ctrlKey: true })
+    type(editor, '!')
+    expect(outline(editor)).toBe(expected)
+  }
 })

@@ -1,4 +1,5 @@
 import { type Editor, Extension } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { NodeSelection, Plugin, Selection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { watchTabIndentation } from '@/lib/watchTabIndentation'
@@ -42,6 +43,11 @@ export function createKeyboardExtension(session: EditorSession) {
           session.saveNow()
           return true
         },
+        // Tiptap's own bindings go to the edge of the block, and Ctrl+K would then delete another line.
+        ...(detectShortcutPlatform() === 'macos' && {
+          'Ctrl-a': ({ editor }) => goToHardLineEdge(editor.view, -1),
+          'Ctrl-e': ({ editor }) => goToHardLineEdge(editor.view, 1),
+        }),
       }
     },
 
@@ -113,6 +119,19 @@ function goToLineEdge(view: EditorView, event: KeyboardEvent): boolean {
   const head = doc.resolve(view.posAtDOM(focusNode, focusOffset))
   view.dispatch(tr.setSelection(TextSelection.between(anchor, head)).scrollIntoView())
   event.preventDefault()
+  return true
+}
+
+/** Moves the caret to the start or end of its line, which may be wrapped. */
+function goToHardLineEdge({ state, dispatch }: EditorView, direction: 1 | -1): boolean {
+  const { parent, parentOffset } = state.selection.$head
+  if (!parent.inlineContent) return false
+  const leafText = ({ type }: Node) => (type.name === 'hardBreak' ? '\n' : ' ')
+  const text = parent.textBetween(0, parent.content.size, null, leafText)
+  const edge =
+    direction < 0 ? text.slice(0, parentOffset).lastIndexOf('\n') + 1 : `${text}\n`.indexOf('\n', parentOffset)
+  const caret = TextSelection.create(state.doc, state.selection.$head.start() + edge)
+  dispatch(state.tr.setSelection(caret).scrollIntoView())
   return true
 }
 
