@@ -114,6 +114,14 @@ describe('the code block button', () => {
     }
   })
 
+  it('keeps the selected word, so that typing continues behind it', () => {
+    const { editor, session } = openEditor(doc(p('one two three')))
+    select(editor, 'two', true)
+    toggleCodeBlockMerged(session)
+    expect(outline(editor)).toBe('codeBlock("one two three")')
+    expect(editor.state.selection).toMatchObject({ from: 5, to: 8 })
+  })
+
   it('makes one block of all selected lines, also with its keyboard shortcut', () => {
     const { editor } = openEditor(doc(p('one'), p('two')))
     editor.commands.selectAll()

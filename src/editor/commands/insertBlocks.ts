@@ -108,10 +108,10 @@ export function toggleCodeBlockMerged({ editor }: EditorSession): void {
   editor.view.focus()
 }
 
-/** The selected top-level blocks; null if a list or quote is only partly selected. */
+/** The selected top-level blocks; null for text in a single one, or if a list or quote is only partly selected. */
 function findTopLevelRange({ doc, selection }: EditorState): { from: number; to: number; blocks: Node[] } | null {
   const { $from, from, to, empty } = selection
-  if (empty) return null
+  if (empty || ($from.parent.isTextblock && $from.sameParent(selection.$to))) return null
   const $to = doc.resolve(Math.max(from, to - 1))
   const range = $from.blockRange($to)
   // Unselected parts of a list or quote must not be converted.
