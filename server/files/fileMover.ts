@@ -39,6 +39,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   const deletePlace = db.prepare('DELETE FROM file_places WHERE fileId = ?')
   const selectStorage = db.prepare<[string], StoredStorage>('SELECT * FROM file_storages WHERE id = ?')
   const selectStorageIds = selectIds('SELECT id FROM file_storages')
+  /** Without the uploads of the last minute, which are probably being read. */
   const selectUnplaced = selectIds(
     `SELECT id FROM attachments
      WHERE id NOT IN (SELECT fileId FROM file_places) AND createdAt < datetime('now', '-1 minute')
@@ -259,7 +260,9 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       // Files stay in their bucket until the new one works, or they would fill the disk.
       if (folders.length > 0 && misplaced.length > 0) await test()
       await moveAll(misplaced)
-      await moveAll(selectUnplaced.all(batchSize).filter((fileId) => !isLost(fileId)))
+      // Without a bucket, most of these are on the disk already, and only missing ones have to be moved.
+      const unplaced = selectUnplaced.all(folders.length > 0 ? batchSize : 20 * batchSize)
+      await moveAll(unplaced.filter((fileId) => !isLost(fileId)))
       if (folders.length === 0) return
       await moveAll(await files.findUnused(Math.max(startedAt, Date.now() - localCopyLifetime), isInBucket))
     } catch (error) {
