@@ -40,6 +40,8 @@ it.each([
 
   if (place === 'phone') {
     await page.getByRole('button', { name: 'Back' }).first().click()
+    // The menu's button takes its place, where a faster click would be the second one of a double click.
+    await page.waitForTimeout(500)
     await page.getByRole('button', { name: 'Menu' }).first().click()
   }
   await page.getByRole('button', { name: 'Tasks', exact: true }).click()
