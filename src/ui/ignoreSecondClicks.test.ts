@@ -15,6 +15,7 @@ function pressTwice(html: string, pointerType: string) {
   for (const [index, selector] of ['#a', '#b, #a'].entries()) {
     const target = [...document.querySelectorAll(selector)].at(-1) as Element
     if (index === 1) target.addEventListener('click', heard)
+    if (index === 1) document.querySelector('textarea')?.focus()
     mayFocus = fireEvent.pointerDown(target, { pointerType, clientX: place })
     fireEvent.pointerUp(target)
     mayFocus = fireEvent.mouseDown(target) && mayFocus
@@ -24,8 +25,9 @@ function pressTwice(html: string, pointerType: string) {
 }
 
 it.each([
-  ['a button', 'itself', '<button id="a"></button>', true, false],
-  ['a button', 'its new icon', '<button id="a"><i id="b"></i></button>', true, false],
+  ['a button', 'itself', '<button id="a"></button>', true, true],
+  ['a button', 'its new icon', '<button id="a"><i id="b"></i></button>', true, true],
+  ['a button that opens a field', 'itself', '<button id="a"></button><textarea></textarea>', true, false],
   ['a button', 'a dialog', '<button id="a"></button><div role="dialog"><p id="b"></p></div>', false, false],
   ['a button', 'text that has moved', '<button id="a"></button><p id="b"></p>', false, false],
   ['a button', 'a disabled one', '<button id="a"></button><button disabled id="b"></button>', false, false],

@@ -1,14 +1,13 @@
 /*
- * Users click twice where once is enough. If the first click has put something else below the pointer, such as a dialog,
- * a toolbar or the next row of a list, the second one does nothing, and the focus stays where the first has moved it.
+ * Users click twice where once is enough. A second press soon after the first, at the same place, does nothing unless it
+ * hits what the first one pressed: a dialog, a toolbar or the next row may be there now. Typing goes on where the first
+ * one has moved the focus.
  */
 
 /** What users press, beside buttons and texts. */
 const controls = 'a[href], input, textarea, select, summary, label, [role], [tabindex], body > *'
 /** Tabs close one after another, under the resting pointer. */
 const repeatable = '[data-note-tab]'
-/** Forms are sent once. */
-const single = '[type="submit"]'
 /** Milliseconds and pixels between two presses. Deliberate taps on buttons that take one another's place are slower. */
 const [doubleClick, doubleTap] = [[500, 5] as const, [400, 25] as const]
 
@@ -45,11 +44,14 @@ function handlePointerDown(event: PointerEvent): void {
 function handlePress(event: MouseEvent): void {
   const { target } = event
   const isElsewhere = pressed !== null && !pressed.contains(target as Node) && !closest(target, repeatable)
-  isIgnored = isSecond && (isElsewhere || closest(target, single) !== null)
+  // Forms are sent once.
+  isIgnored = isSecond && (isElsewhere || closest(target, '[type="submit"]') !== null)
   if (isIgnored) ignore(event)
-  // The first click may have moved the focus from the button to a field.
-  else if (isSecond && event.type === 'mousedown' && closest(target, 'button')) event.preventDefault()
+  // The button would take the focus from the field that its first click has opened.
+  else if (isSecond && event.type === 'mousedown' && closest(target, 'button') && isTyping()) event.preventDefault()
 }
+
+const isTyping = () => closest(document.activeElement, 'input, textarea, [contenteditable="true"]') !== null
 
 const closest = (target: EventTarget | null, selector: string) =>
   target instanceof Element ? target.closest(selector) : null
