@@ -242,4 +242,10 @@ it('prints a long note completely and without the surrounding interface, for gue
     expect(shown.replace(/\s+/g, ' '), name).toMatch(/^(Scroll )?Line 0\. .* Line 199\.$/)
     expect((await text.boundingBox())?.width, name).toBeGreaterThan(600)
   }
+
+  await member.emulateMedia({ media: 'screen' })
+  await editor(member).click()
+  await member.keyboard.type('Just typed. ')
+  await member.keyboard.press('Control+p')
+  await member.locator('iframe[srcdoc*="Just typed."][srcdoc*="Line 199."]').waitFor({ state: 'attached' })
 })
