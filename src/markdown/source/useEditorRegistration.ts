@@ -10,6 +10,7 @@ import {
 } from '@/editor/focusedEditor'
 import { onSearchKey } from '@/editor/search/searchKey'
 import { on } from '@/lib/events'
+import { registerCaretRestorer } from '@/lib/focusAgain'
 import { getShortcutKey } from '@/lib/shortcutKey'
 import { useLatest } from '@/lib/useLatest'
 import type { FormatAction } from '@/shell/shortcuts'
@@ -55,6 +56,7 @@ export function useEditorRegistration(
         return latest.current.preview
       },
     })
+    registerCaretRestorer(view.contentDOM, () => view.focus())
     const onFocusIn = () => markEditorFocused(view)
     view.dom.addEventListener('focusin', onFocusIn)
     const stopFormats = on('sorna:format', (action) => {
