@@ -5,7 +5,6 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { code } from '@/content/schema/code'
 import { link } from '@/content/schema/link'
 import { tableCell, tableHeader } from '@/content/schema/tables'
-import { taskItem } from '@/content/schema/taskItem'
 import { highlight, textStyleExtras } from '@/content/schema/textStyle'
 import { t } from '@/i18n'
 import { belowText } from './belowText'
@@ -31,6 +30,7 @@ import {
   mathBlock,
   mathInline,
   tableRow,
+  taskItem,
   video,
 } from './nodes'
 import { placeholder } from './placeholder'

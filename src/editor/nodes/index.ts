@@ -26,6 +26,7 @@ import './code/codeThemes.css'
 import './code/code.css'
 
 export { callouts } from './callouts'
+export { taskItem } from './taskItem'
 
 export const mathInline = plainMathInline.extend({ addNodeView: () => componentNodeView(MathInlineView) })
 export const mathBlock = plainMathBlock.extend({ addNodeView: () => componentNodeView(MathBlockView) })
