@@ -1,16 +1,25 @@
 import clsx from 'clsx'
 import { Table2 } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { clamp } from '@/lib/clamp'
 import { insertTableOfSize } from '../commands/insertBlocks'
 import { useRichTextEditor } from '../editorContext'
 import { ToolbarPopover } from '../ui/ToolbarPopover'
+import type { TableSize } from './tableSize'
 import '../texts'
 
 const maxRows = 8
 const maxCols = 10
-const noSize = { rows: 0, cols: 0 }
+const noSize: TableSize = { rows: 0, cols: 0 }
+
+/** The part of the grid up to the pointer. Touch events always have the pressed cell as their target. */
+function readSize({ clientX, clientY, currentTarget }: PointerEvent): TableSize {
+  const { left, top, width, height } = currentTarget.getBoundingClientRect()
+  const rows = Math.ceil(((clientY - top) / height) * maxRows)
+  const cols = Math.ceil(((clientX - left) / width) * maxCols)
+  return rows > 0 && rows <= maxRows && cols > 0 && cols <= maxCols ? { rows, cols } : noSize
+}
 
 /** A grid to choose the size of a new table by mouse, touch or arrow keys. */
 export function TableSizePicker() {
@@ -18,6 +27,7 @@ export function TableSizePicker() {
   const { session } = useRichTextEditor()
   const [size, setSize] = useState(noSize)
   const { rows, cols } = size
+  const pressed = useRef(noSize)
   return (
     <ToolbarPopover title={t('tiptap.insertTable')} icon={<Table2 />}>
       {(close) => {
@@ -47,9 +57,19 @@ export function TableSizePicker() {
               tabIndex={0}
               aria-label={t('tiptap.tablePickerHint')}
               onKeyDown={handleKey}
-              onMouseLeave={() => setSize(noSize)}
+              onPointerDown={(event) => {
+                pressed.current = readSize(event)
+                setSize(pressed.current)
+              }}
+              onPointerMove={(event) => setSize(readSize(event))}
+              onPointerUp={(event) => {
+                const { rows, cols } = readSize(event)
+                // Otherwise the cell is clicked.
+                if (rows && (rows !== pressed.current.rows || cols !== pressed.current.cols)) pick(rows, cols)
+              }}
+              onPointerLeave={() => setSize(noSize)}
               style={{ gridTemplateColumns: `repeat(${maxCols}, 18px)` }}
-              className="grid gap-px rounded outline-offset-4"
+              className="grid touch-none gap-px rounded outline-offset-4"
             >
               {Array.from({ length: maxRows * maxCols }, (_, index) => {
                 const row = Math.floor(index / maxCols) + 1
@@ -60,7 +80,6 @@ export function TableSizePicker() {
                     type="button"
                     tabIndex={-1}
                     aria-label={`${row} × ${col}`}
-                    onMouseEnter={() => setSize({ rows: row, cols: col })}
                     onClick={() => pick(row, col)}
                     className={clsx(
                       'size-[18px] rounded-[3px] border',
