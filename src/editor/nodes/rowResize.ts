@@ -1,4 +1,4 @@
-import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { Plugin, PluginKey, Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 const handleHeight = 12
@@ -6,7 +6,7 @@ const minRowHeight = 24
 /** In pixels: distance below a row's lower edge at which it can still be dragged. */
 const hitMargin = 4
 
-/** Lets the user resize a table row by dragging its lower edge. */
+/** Lets the user resize a table row by dragging its lower edge with the mouse. A finger there scrolls, or sets the caret. */
 export function createTableRowResizePlugin(): Plugin {
   return new Plugin({ key: new PluginKey('tableRowResize'), view: (view) => new RowResizer(view) })
 }
@@ -31,9 +31,10 @@ class RowResizer {
 
   constructor(private readonly view: EditorView) {
     const { signal } = this.abortController
-    window.addEventListener('mousemove', this.onMove, { signal, passive: true })
-    window.addEventListener('mousedown', this.onDown, { signal, capture: true })
-    window.addEventListener('mouseup', this.onUp, { signal, capture: true })
+    window.addEventListener('pointermove', this.onMove, { signal, passive: true })
+    window.addEventListener('pointerdown', this.onDown, { signal, capture: true })
+    window.addEventListener('mousedown', this.onMouseDown, { signal, capture: true })
+    window.addEventListener('pointerup', this.onUp, { signal, capture: true })
   }
 
   destroy() {
@@ -44,7 +45,8 @@ class RowResizer {
     if (this.drag) document.body.classList.remove('is-resizing-row')
   }
 
-  private readonly onMove = (event: MouseEvent) => {
+  private readonly onMove = (event: PointerEvent) => {
+    if (event.pointerType !== 'mouse') return
     this.pointer = { x: event.clientX, y: event.clientY }
     if (this.drag) this.resize(this.drag)
     else if (!this.frame && this.view.editable) this.frame = requestAnimationFrame(this.updateHandle)
@@ -83,9 +85,9 @@ class RowResizer {
     return document.elementsFromPoint(x, y).find((element) => element !== this.handle)
   }
 
-  private readonly onDown = (event: MouseEvent) => {
+  private readonly onDown = (event: PointerEvent) => {
     const { view } = this
-    if (event.button !== 0 || !view.editable) return
+    if (event.pointerType !== 'mouse' || event.button !== 0 || !view.editable) return
     const { clientX: x, clientY: y } = event
     this.pointer = { x, y }
     this.updateHandle()
@@ -93,8 +95,6 @@ class RowResizer {
     if (!row) return
     const handleRect = this.handle.getBoundingClientRect()
     if (x < handleRect.left || x > handleRect.right || y < handleRect.top - 2 || y > handleRect.bottom + 2) return
-    event.preventDefault()
-    event.stopPropagation()
     const rowPosition = findRowPosition(view, row)
     if (rowPosition === null) return
     const { top, bottom, height } = row.getBoundingClientRect()
@@ -108,12 +108,19 @@ class RowResizer {
     document.body.classList.add('is-resizing-row')
   }
 
+  /** Keeps the caret and the selection during a drag. */
+  private readonly onMouseDown = (event: MouseEvent) => {
+    if (!this.drag) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
   private resize(drag: Drag) {
     this.guide.style.top = `${Math.max(this.pointer.y, drag.top + minRowHeight) - 1}px`
     this.setRowHeight(drag, this.getDraggedHeight(drag), false)
   }
 
-  private readonly onUp = (event: MouseEvent) => {
+  private readonly onUp = (event: PointerEvent) => {
     const { drag } = this
     if (!drag) return
     this.drag = null
@@ -122,7 +129,8 @@ class RowResizer {
     document.body.classList.remove('is-resizing-row')
     // Restores the old height without history first, so that undo returns to it.
     this.setRowHeight(drag, drag.heightAttribute, false)
-    this.setRowHeight(drag, this.getDraggedHeight(drag), true)
+    if (event.clientY === drag.startY) setCaretAtPointer(this.view, event)
+    else this.setRowHeight(drag, this.getDraggedHeight(drag), true)
   }
 
   private getDraggedHeight({ startY, renderedHeight }: Drag): number {
@@ -135,6 +143,14 @@ class RowResizer {
     if (row?.type.name !== 'tableRow' || row.attrs.height === height || !this.view.editable) return
     this.view.dispatch(state.tr.setNodeAttribute(rowPosition, 'height', height).setMeta('addToHistory', isUndoable))
   }
+}
+
+/** For a click on an edge that resizes nothing. */
+export function setCaretAtPointer(view: EditorView, { clientX: left, clientY: top }: MouseEvent): void {
+  const { doc, tr } = view.state
+  const $pos = doc.resolve(view.posAtCoords({ left, top })?.pos ?? tr.selection.head)
+  view.dispatch(tr.setSelection(Selection.near($pos, $pos.nodeAfter ? 1 : -1)))
+  view.focus()
 }
 
 function findRowPosition(view: EditorView, row: HTMLTableRowElement): number | null {

@@ -1,6 +1,6 @@
 import { columnResizingPluginKey } from '@tiptap/pm/tables'
 import { expect, it } from 'vitest'
-import { doc, openEditor, p, select } from '../testEditor'
+import { doc, openEditor, p, press, select } from '../testEditor'
 import { findPhoneInCell } from './phoneInCell'
 import { clampTableCount } from './TableResizeDialog'
 import { losesText, readTableSize, resizeTable } from './tableSize'
@@ -43,6 +43,26 @@ it('reports whether a smaller table would lose text', () => {
 it('columns can be resized in a note that was read-only when opened', () => {
   const { editor } = openEditor(doc(table), false)
   expect(columnResizingPluginKey.get(editor.state)).toBeDefined()
+})
+
+it.each([
+  ['above', 'ArrowRight', ['abc', 'abc|def', 'abc|def|ghi']],
+  ['below', 'ArrowLeft', ['ghi', 'def|ghi', 'abc|def|ghi']],
+  ['i', 'ArrowRight', ['', '', '']],
+])('selecting from "%s" with Shift+%s covers whole rows, and never leaves a cell', (from, key, selected) => {
+  const { editor } = openEditor(doc(p('above'), table, p('below')))
+  select(editor, from)
+  if (from === 'below') editor.commands.setTextSelection(editor.state.selection.from - from.length)
+  const texts = selected.map(() => {
+    press(editor, key, { shiftKey: true })
+    const { selection, doc: text } = editor.state
+    const rows: string[] = []
+    text.nodesBetween(selection.from, selection.to, (node) => {
+      if (node.type.name === 'tableRow') rows.push(node.textContent)
+    })
+    return selection.empty ? '' : rows.join('|')
+  })
+  expect(texts).toEqual(selected)
 })
 
 it.each([
