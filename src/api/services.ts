@@ -66,6 +66,8 @@ export interface ApiServices {
   readSpaceListing(workspaceId: string): Promise<SpaceListing | null>
   getAllNotebooks(): Promise<Notebook[]>
   getAllNotes(): Promise<LocalNote[]>
+  /** Notes that were created on this device and that the server doesn't know yet. */
+  getNewNotes(): Promise<LocalNote[]>
   /** Ids of the workspaces whose lists are stored on this device. For others, an empty local list means nothing. */
   listCachedWorkspaceIds(): Promise<string[]>
   getAllTags(): Promise<Tag[]>

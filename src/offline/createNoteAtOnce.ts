@@ -16,7 +16,7 @@ export async function createNoteAtOnce(fields: NewNote, workspaceId = getCurrent
   const note = { ...fields, id: fields.id ?? randomUuid() }
   const created = optimisticOfflineWrite('/notes', 'POST', JSON.stringify(note), workspaceId, null)
   if (!created) return api.createNote(note)
-  if (navigator.onLine !== false) void sendQueue().then(announceNewNote)
+  if (navigator.onLine !== false) void sendUntilCreated([note.id]).then(announceNewNote)
   return created as unknown as Note
 }
 

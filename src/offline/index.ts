@@ -18,6 +18,7 @@ import {
 import { watchLostChanges } from './queue/lostChanges'
 import {
   getLocalNotesWithUnsentText,
+  getNewNotes,
   getNoteOfflineFirst,
   readWithOfflineFallback,
   setOfflineDataMode,
@@ -67,6 +68,7 @@ export const offlineServices = {
   readSpaceListing,
   getAllNotebooks,
   getAllNotes: getLocalNotesWithUnsentText,
+  getNewNotes,
   listCachedWorkspaceIds,
   getAllTags,
 }

@@ -88,8 +88,11 @@ it('sends a new note before requests that name it, while the user writes and ope
   ]
   expect(await page.type(created, 'T1')).toBe('OFFLINE_WRITE_QUEUED')
   expect(await page.api.getNote(id)).toMatchObject({ title: 'New' })
+  const listed = (await page.api.getNotes()).map((row) => row.id)
   await page.type(await page.api.getNote('n1'), `[New](note:${id})`)
-  expect(server.requests).toEqual(['POST /notes', 'GET /notes/n1', 'PUT /notes/n1'])
+  expect(listed).toEqual([id, 'n1'])
+  const requests = server.requests.filter((request) => !/knowledge-tree|GET .notes$/.test(request))
+  expect(requests).toEqual(['POST /notes', 'GET /notes/n1', 'PUT /notes/n1'])
   respond()
   await Promise.allSettled(waiting)
   await page.syncNow()

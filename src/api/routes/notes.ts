@@ -94,7 +94,9 @@ export const noteRoutes = {
       async () => {
         const path = withQuery('/notes', withWorkspace({ ...query }))
         const listing = await readCurrentSpaceListing(workspaceId)
-        return (listing && selectNotes(listing, query)) ?? getList<NoteListItem>(path)
+        const listed = (listing && selectNotes(listing, query)) ?? (await getList<NoteListItem>(path))
+        const newNotes = pickLocalNotes((await apiServices().getNewNotes?.()) ?? [], query, workspaceId)
+        return [...newNotes.filter(({ id }) => !listed.some((note) => note.id === id)), ...listed]
       },
       async () => {
         const { getAllNotes, listCachedWorkspaceIds } = apiServices()

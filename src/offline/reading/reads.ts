@@ -156,6 +156,12 @@ export async function getLocalNotesWithUnsentText(): Promise<LocalNote[]> {
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(applyQueuedWrite, note))
 }
 
+export async function getNewNotes(): Promise<LocalNote[]> {
+  const created = loadOfflineQueue().filter(({ type }) => type === 'createNote')
+  const notes = await Promise.all(created.map(({ noteId }) => getNote(noteId)))
+  return notes.filter((note) => !!note)
+}
+
 /** Lists trashed notes from the stored listing. Their texts aren't kept on the device. */
 async function listTrash(): Promise<LocalNote[]> {
   const [workspacePart] = (await recallSpaceListing(getCurrentWorkspace()))?.parts ?? []
