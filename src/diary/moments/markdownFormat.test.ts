@@ -8,7 +8,7 @@ it.each<[DiaryFormat, string, string]>([
   ['orderedList', '|a\nb|\nc', '1. a\n2. b|\nc'],
   ['taskList', 'a\n|', 'a\n- [ ] |block|'],
   ['quote', '|\nb', '> |block|\nb'],
-  ['bold', 'a |b| c', 'a **|b|** c'],
+  ['bold', 'a |b| c', 'a **b**| c'],
   ['bold', 'a **|b|** c', 'a |b| c'],
   ['bold', '|**a b**| c', '|a b| c'],
   ['bold', 'a\n**b|**', 'a\n**b**|'],

@@ -56,6 +56,9 @@ function toggleDelimiter(text: string, start: number, end: number, delimiter: st
     const content = selected.slice(length, -length)
     return replace(start, end, content, start, content)
   }
-  const content = selected || sample
-  return replace(start, end, delimiter + content + delimiter, start + length, content)
+  const insert = delimiter + (selected || sample) + delimiter
+  // What is typed next replaces the sample, but continues behind formatted text.
+  return selected
+    ? replace(start, end, insert, start + insert.length, '')
+    : replace(start, end, insert, start + length, sample)
 }
