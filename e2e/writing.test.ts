@@ -280,6 +280,37 @@ describe('writing', () => {
     }
     expect(grown).toEqual([20, 20, 20])
   })
+
+  it('a tap ticks a task without opening the keyboard, and resizes nothing near the edge of a table cell', async () => {
+    const cell = (word: string) => ({
+      type: 'tableCell',
+      content: [{ type: 'paragraph', content: [{ type: 'text', text: word }] }],
+    })
+    const row = { type: 'tableRow', content: [cell('one'), cell('two')] }
+    const task = { type: 'taskItem', content: [{ type: 'paragraph' }] }
+    const blocks = [
+      { type: 'table', content: [row] },
+      { type: 'taskList', content: [task] },
+    ]
+    const { id } = await makeNote('Taps', JSON.stringify({ type: 'doc', content: blocks }))
+    const page = await world.open({ hasTouch: true })
+    await card(page, 'Taps').click()
+    await text(page).getByRole('checkbox').tap()
+    const read = async () => (await world.request<Note>(`/notes/${id}`)).content
+    await expect.poll(read, patient).toContain('"checked":true')
+    expect(await text(page).evaluate((element) => element.contains(document.activeElement))).toBe(false)
+    await text(page).getByText('one').click()
+    const { x, y, width, height } = (await text(page).locator('td').last().boundingBox())!
+    for (const [left, top] of [
+      [80, height - 3],
+      [width - 3, 15],
+    ] as const) {
+      await page.touchscreen.tap(x + left, y + top)
+      await page.keyboard.type('!')
+    }
+    await expect.poll(read, patient).toContain('two!!')
+    expect(await read()).not.toMatch(/"(?:height|colwidth)":[^n]/)
+  })
 })
 
 describe('while offline', () => {

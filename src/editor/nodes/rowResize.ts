@@ -87,6 +87,8 @@ class RowResizer {
 
   private readonly onDown = (event: PointerEvent) => {
     const { view } = this
+    // A finger reaches the cell below the handle that the mouse has left there.
+    if (event.pointerType !== 'mouse') this.handle.hidden = true
     if (event.pointerType !== 'mouse' || event.button !== 0 || !view.editable) return
     const { clientX: x, clientY: y } = event
     this.pointer = { x, y }
