@@ -3,6 +3,8 @@ import clsx from 'clsx'
 import {
   type MouseEvent,
   memo,
+  useCallback,
+  useDeferredValue,
   useEffect,
   useImperativeHandle,
   useLayoutEffect,
@@ -10,7 +12,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { readLinkTitles } from '@/content/linkTitles'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
@@ -19,6 +21,7 @@ import { useObservableValue } from '@/lib/observableValue'
 import { useLatest } from '@/lib/useLatest'
 import { findListedTitle } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { TitleField } from '@/ui/TitleField'
 import { getActiveListKind } from './activeList'
 import { createLiveAnalysis, type LiveAnalysis } from './analysis/liveAnalysis'
 import { clearOutlineScrollReserve } from './analysis/outlineScroll'
@@ -30,12 +33,12 @@ import { EditorOverlays, EditorToolbars, NoteTags } from './EditorSlots'
 import { editableState } from './editableState'
 import { EditorContext } from './editorContext'
 import { createEditorSession } from './editorSession'
+import { NoteMetadata } from './NoteMetadata'
 import { saveInPlaceDraft } from './nodes/useEditInPlace'
 import { NoteSync } from './noteSync'
 import { parseOpenSlice } from './plainText'
 import { SearchPanelHost } from './search/SearchPanelHost'
 import { useSearchResultHighlight } from './search/useSearchResultHighlight'
-import { TitleBlock } from './TitleBlock'
 import { createTitleHandle, titleDraftField } from './titleDraft'
 import { useInitialCaret } from './useInitialCaret'
 import { useTouchTracking } from './viewState/lastTouch'
@@ -65,6 +68,14 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   const scroller = useRef<HTMLDivElement>(null)
   const [title] = useState(createTitleHandle)
   const layout = usePhoneLayout(note.id, editable)
+  // A new note first draws its title alone, so that it has the focus before the next key.
+  const [isTextNeeded, setTextNeeded] = useState(inputs.startAt !== 'title')
+  const hasText = useDeferredValue(true, isTextNeeded ? undefined : false) || isTextNeeded
+  /** The editor of the text, without waiting for it after such a start. */
+  const requireEditor = useCallback(() => {
+    if (!liveEditor.current) flushSync(() => setTextNeeded(true))
+    return liveEditor.current
+  }, [])
 
   const [session] = useState(() =>
     createEditorSession({
@@ -79,6 +90,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   )
 
   useLayoutEffect(() => {
+    if (!hasText) return
     const { note, editable } = latest.current
     const editor = createEditor({
       session,
@@ -118,7 +130,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       liveEditor.current = null
       editor.destroy()
     }
-  }, [session, title])
+  }, [session, title, hasText])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the sync compares the rest of the note by itself
   useLayoutEffect(() => {
@@ -157,14 +169,15 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   useFormatEvents(editor, session, title)
   useSelectReadOnlyText(editor, editable)
   useTouchTracking()
-  useInitialCaret(inputs.startAt, editor !== null && editable, title.input, () => editor?.view.focus())
+  useInitialCaret(inputs.startAt, editable, editor !== null, title.input, () => editor?.view.focus())
 
   useImperativeHandle(
     ref,
     () => ({
       flushSave() {
-        if (liveEditor.current) saveInPlaceDraft(liveEditor.current.editor)
-        return liveEditor.current?.sync.flush()
+        const live = requireEditor()
+        if (live) saveInPlaceDraft(live.editor)
+        return live?.sync.flush()
       },
       discardPending: () => liveEditor.current?.sync.discard(),
       getSnapshot: () => liveEditor.current?.sync.snapshot() ?? null,
@@ -172,7 +185,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       isReady: () => session.editor !== null,
       appendMarkdown: (markdown) => appendMarkdown(session.editor, markdown),
     }),
-    [session],
+    [session, requireEditor],
   )
 
   const { isPhone, isCompact, isToolbarExpanded, setToolbarExpanded } = layout
@@ -193,7 +206,6 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     [editor, session, note, editable, isGuest, onTagsChange, isPhone, isCompact, isToolbarExpanded, setToolbarExpanded],
   )
 
-  if (!context) return null
   return (
     <EditorContext value={context}>
       <div
@@ -205,8 +217,8 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
           presentationMode && 'tiptap-presentation-mode',
         )}
       >
-        {toolbarContainer === undefined && !presentationMode && <Toolbars />}
-        {toolbarContainer && createPortal(<Toolbars />, toolbarContainer)}
+        {editor && toolbarContainer === undefined && !presentationMode && <Toolbars />}
+        {editor && toolbarContainer && createPortal(<Toolbars />, toolbarContainer)}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the text by itself */}
         <div
           ref={scroller}
@@ -216,19 +228,31 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         >
           <article className="note-column">
             {!presentationMode && (
-              <TitleBlock
-                field={title}
-                onLeave={() => liveEditor.current?.sync.commitTitle()}
-                onTyping={inputs.onTitleTyping}
-              />
+              <header data-mobile-editor-title className="pb-3">
+                <TitleField
+                  field={title}
+                  title={note.title}
+                  editable={editable}
+                  small={isCompact}
+                  onLeave={() => requireEditor()?.sync.commitTitle()}
+                  onTyping={inputs.onTitleTyping}
+                  onEnter={() => {
+                    const editor = requireEditor()?.editor
+                    editor?.commands.setTextSelection(0)
+                    editor?.view.focus()
+                  }}
+                  onSave={() => editable && session.saveNow()}
+                />
+                {editor && !isCompact && <NoteMetadata />}
+              </header>
             )}
-            {!windowedSection && <NoteTags />}
-            <EditorContent editor={editor} />
+            {editor && !windowedSection && <NoteTags />}
+            {editor && <EditorContent editor={editor} />}
           </article>
         </div>
-        <EditorOverlays />
-        {!scrollsInParent && <BackToTop scroller={scroller} />}
-        <EditorNoticePill />
+        {editor && <EditorOverlays />}
+        {editor && !scrollsInParent && <BackToTop scroller={scroller} />}
+        {editor && <EditorNoticePill />}
       </div>
     </EditorContext>
   )

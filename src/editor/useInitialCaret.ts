@@ -1,19 +1,24 @@
-import { type RefObject, useEffect, useEffectEvent } from 'react'
-import { canTakeEarlyTyping, takeEarlyTyping } from '@/notes/newNote'
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { canTakeEarlyTyping, isCatchingEarlyTyping, takeEarlyTyping } from '@/notes/newNote'
 import { replayInput, splitFirstLine } from '@/ui/hiddenTextField'
 
 /** Milliseconds. */
 const checkDelay = 50
 
-/** Places the caret in a new note when the editor is ready, and inserts what was typed until then. */
+/**
+ * Places the caret in a new note, and inserts what was typed until then. If that is nothing, the title has the focus as
+ * soon as it is drawn, before the editor of the text is there.
+ */
 export function useInitialCaret(
   startAt: 'title' | 'text' | undefined,
-  isReady: boolean,
+  isEditable: boolean,
+  isTextReady: boolean,
   titleField: RefObject<HTMLTextAreaElement | null>,
   focusText: () => void,
 ): void {
+  const isPlaced = useRef(startAt === undefined)
   const placeCaret = useEffectEvent(() => {
-    if (!startAt) return
+    isPlaced.current = true
     let typed: string | null = takeEarlyTyping()
     if (startAt === 'title' && titleField.current) {
       titleField.current.select()
@@ -26,8 +31,9 @@ export function useInitialCaret(
     replayInput(typed, document.activeElement, insertText)
   })
 
-  useEffect(() => {
-    if (!isReady) return
+  useLayoutEffect(() => {
+    const isReady = isTextReady || (startAt === 'title' && !isCatchingEarlyTyping())
+    if (!isEditable || !isReady || isPlaced.current) return
     let timer: ReturnType<typeof setTimeout> | undefined
     const placeCaretSoon = () => {
       if (canTakeEarlyTyping()) placeCaret()
@@ -35,7 +41,7 @@ export function useInitialCaret(
     }
     placeCaretSoon()
     return () => clearTimeout(timer)
-  }, [isReady])
+  }, [startAt, isEditable, isTextReady])
 }
 
 /** Like typing, in any field or editor that has the focus. */

@@ -23,6 +23,8 @@ export function catchEarlyTyping(): void {
   })
 }
 
+export const isCatchingEarlyTyping = () => earlyField !== undefined
+
 /** false while the user writes a word with an input method in the invisible field. */
 export const canTakeEarlyTyping = () => earlyField?.canLoseFocus() ?? true
 

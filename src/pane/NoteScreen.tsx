@@ -1,4 +1,5 @@
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import clsx from 'clsx'
+import { type ReactNode, useCallback, useDeferredValue, useEffect, useRef, useState } from 'react'
 import { type Note, rightsOn } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import type { DocumentHeading } from '@/editor/saveContract'
@@ -65,12 +66,20 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   // On touch devices the on-screen keyboard would cover the note during its opening animation.
   const [startAt] = useState(() => (isTouchDevice() ? undefined : getInitialCaretTarget(note.id)))
   useEffect(() => markNewNoteOpened(note.id), [note.id])
+  // The title of a new note is drawn alone, so that it has the focus before the next key. The rest is shown with it.
+  const isComplete = useDeferredValue(true, startAt === 'title' ? false : undefined)
   return (
-    <div className="relative flex min-h-0 min-w-0 flex-1 animate-fade-in flex-col bg-bg">
+    <div
+      className={clsx(
+        'relative flex min-h-0 min-w-0 flex-1 flex-col bg-bg',
+        isComplete ? 'animate-fade-in' : 'opacity-0',
+      )}
+    >
       <InertWhileCovered>
-        {isPhone ? <MobileHeader note={note} view={view} isCompact={isCompact} /> : <Toolbar note={note} view={view} />}
-        {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
-        <NoteNotice note={note} controller={controller} actions={actions} />
+        {isComplete && !isPhone && <Toolbar note={note} view={view} />}
+        {isComplete && isPhone && <MobileHeader note={note} view={view} isCompact={isCompact} />}
+        {isComplete && prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
+        {isComplete && <NoteNotice note={note} controller={controller} actions={actions} />}
         <div inert={isSwitching} className="@container relative flex min-h-0 flex-1">
           <NoteBody
             note={note}
@@ -99,7 +108,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
           />
         )}
       </InertWhileCovered>
-      <NotePanels note={note} controller={controller} />
+      {isComplete && <NotePanels note={note} controller={controller} />}
       <NoteLoadingOverlay />
     </div>
   )

@@ -114,7 +114,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   useEffect(() => {
     if (view) moveCaretBelowHeading()
   }, [view])
-  useInitialCaret(inputs.startAt, view !== null && editable, title.input, () => view?.focus())
+  useInitialCaret(inputs.startAt, editable, view !== null, title.input, () => view?.focus())
 
   const { searchQuery } = inputs
   useEffect(() => {

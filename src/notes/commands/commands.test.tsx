@@ -4,7 +4,6 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { on, type SornaEvents } from '@/lib/events'
-import { wait } from '@/lib/wait'
 import { setEditedInDocument } from '@/offline'
 import { ancestryOf, descendsFrom } from '@/offline/mergeBase/ancestry'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
@@ -103,15 +102,12 @@ it('creates a note and opens it in a tab without loading it again', async () => 
   expect(descendsFrom(ancestryOf('new', version), 'content', content), 'first words have a beginning').toBe(true)
 })
 
-it('creates one note for a double click, and another one for a later press', async () => {
+it('creates one note if the user presses again before it opens, and another one afterwards', async () => {
   const create = vi.spyOn(api, 'createNote').mockImplementation(async (fields) => note('new', fields as Partial<Note>))
   const page = show()
   const press = () => createNote(page.current.context, { notebookId: 'nb', title: 'New' })
-  const endDoubleClick = () => act(() => wait(600))
-  await endDoubleClick()
   await act(() => Promise.all([press(), press()]))
   expect(create).toHaveBeenCalledOnce()
-  await endDoubleClick()
   await act(press)
   expect(create).toHaveBeenCalledTimes(2)
 })

@@ -23,8 +23,6 @@ interface CreateNoteOptions {
 /** Without `notebookId`, the default notebook is used. */
 type NewNoteFields = Omit<NewNote, 'notebookId'> & { notebookId?: string }
 
-/** Milliseconds in which a second press is part of a double click, and creates no second note. */
-const doubleClickTime = 500
 let pendingCreation: Promise<Note | null> | null = null
 
 /** Whether a note is about to open. Right after the start, this takes a moment because the folders are still loading. */
@@ -40,9 +38,7 @@ export async function createNote(
   if (!pendingCreation) catchEarlyTyping()
   pendingCreation ??= createAndOpenNote(context, fields, options).then((note) => {
     if (!note || !isNewNote(note.id)) takeEarlyTyping()
-    setTimeout(() => {
-      pendingCreation = null
-    }, doubleClickTime)
+    pendingCreation = null
     return note
   })
   return pendingCreation

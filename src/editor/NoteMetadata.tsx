@@ -1,39 +1,10 @@
 import { useTranslation } from 'react-i18next'
 import { formatDayAndTime, formatNumber } from '@/lib/formatDate'
 import { useObservableValue } from '@/lib/observableValue'
-import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import { useRichTextEditor } from './editorContext'
 import './texts'
 
-interface TitleBlockProps {
-  field: TitleHandle
-  onLeave(): void
-  onTyping?(): void
-}
-
-export function TitleBlock({ field, onLeave, onTyping }: TitleBlockProps) {
-  const { editor, session, note, editable, isCompact } = useRichTextEditor()
-  return (
-    <header data-mobile-editor-title className="pb-3">
-      <TitleField
-        field={field}
-        title={note.title}
-        editable={editable}
-        small={isCompact}
-        onLeave={onLeave}
-        onTyping={onTyping}
-        onEnter={() => {
-          editor.commands.setTextSelection(0)
-          editor.view.focus()
-        }}
-        onSave={() => editable && session.saveNow()}
-      />
-      {!isCompact && <Metadata />}
-    </header>
-  )
-}
-
-function Metadata() {
+export function NoteMetadata() {
   const { t } = useTranslation()
   const { note, session } = useRichTextEditor()
   const stats = useObservableValue(session.stats)
