@@ -1,11 +1,11 @@
 import clsx from 'clsx'
-import { type ClipboardEvent, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { getShortcutKey } from '@/lib/shortcutKey'
 import { isTouchDevice } from '@/platform/isTouchDevice'
-import { ErrorLine } from './Field'
 import { fitHeight, maxTitleLength, useFitHeight, useOneLine } from './growingField'
+import { isMoreThanTitle, pasteInto } from './hiddenTextField'
 import './texts'
 
 /** Access to the field for its owner. */
@@ -57,20 +57,25 @@ export function TitleField({
     }, typingDelay)
   }
 
-  // The browser cuts what is pasted at `maxLength`.
-  const [isPasteCut, setPasteCut] = useState(false)
-  const checkPaste = ({ clipboardData, currentTarget }: ClipboardEvent<HTMLTextAreaElement>) => {
-    const { value, selectionStart, selectionEnd } = currentTarget
-    const room = maxTitleLength - value.length + selectionEnd - selectionStart
-    setPasteCut(editable && clipboardData.getData('text/plain').length > room)
-  }
-
   const defaultNames = [
     t('common.untitledNote'),
     t('notes.newMarkdownTitle'),
     t('tree.untitled.note'),
     t('tree.untitled.markdown'),
   ]
+  /** What has no room in the title is pasted below it, and so is all but a short line into a note without a name. */
+  const paste = (event: ClipboardEvent<HTMLTextAreaElement>) => {
+    const { clipboardData, currentTarget } = event
+    const { value, selectionStart, selectionEnd } = currentTarget
+    const text = clipboardData.getData('text/plain')
+    const hasRoom = value.length - selectionEnd + selectionStart + text.length <= maxTitleLength
+    const isTitle = defaultNames.includes(value) ? !isMoreThanTitle(clipboardData) : text !== '' && hasRoom
+    if (!editable || isTitle) return
+    onEnter()
+    if (document.activeElement === currentTarget) return // the text isn't there yet
+    event.preventDefault()
+    pasteInto(document.activeElement, clipboardData)
+  }
   const handleKey = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     const isSave = (event.ctrlKey || event.metaKey) && getShortcutKey(event) === 's'
@@ -80,52 +85,48 @@ export function TitleField({
     else onEnter()
   }
   return (
-    <>
-      <h1>
-        <textarea
-          ref={field.input}
-          rows={1}
-          defaultValue={title}
-          placeholder={t('tiptap.titlePlaceholder')}
-          aria-label={t('tiptap.titlePlaceholder')}
-          readOnly={!editable}
-          spellCheck={false}
-          maxLength={maxTitleLength}
-          autoComplete="off"
-          onFocus={() => {
-            isFirstTap.current = isTouchDevice()
-          }}
-          onClick={({ currentTarget }) => {
-            // The first tap on a touch screen selects the default name of a new note. Elsewhere it is selected already.
-            if (isFirstTap.current && defaultNames.includes(currentTarget.value)) currentTarget.select()
-            isFirstTap.current = false
-          }}
-          onKeyDown={handleKey}
-          onPaste={checkPaste}
-          onInput={({ currentTarget }) => {
-            fitHeight(currentTarget)
-            notifySoon()
-          }}
-          onCompositionStart={() => {
-            field.isComposing.current = true
-          }}
-          onCompositionEnd={() => {
-            field.isComposing.current = false
-          }}
-          onBlur={({ currentTarget }) => {
-            if (!currentTarget.value.trim()) currentTarget.value = ''
-            clearTimeout(typingTimer.current)
-            typingTimer.current = undefined
-            setPasteCut(false)
-            onLeave()
-          }}
-          className={clsx(
-            'field-sizing-content block w-full resize-none overflow-hidden bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',
-            small ? 'text-xl' : 'text-3xl max-md:text-2xl',
-          )}
-        />
-      </h1>
-      <ErrorLine text={isPasteCut && t('titleField.cut', { count: maxTitleLength })} className="my-1.5" />
-    </>
+    <h1>
+      <textarea
+        ref={field.input}
+        rows={1}
+        defaultValue={title}
+        placeholder={t('tiptap.titlePlaceholder')}
+        aria-label={t('tiptap.titlePlaceholder')}
+        readOnly={!editable}
+        spellCheck={false}
+        maxLength={maxTitleLength}
+        autoComplete="off"
+        onFocus={() => {
+          isFirstTap.current = isTouchDevice()
+        }}
+        onClick={({ currentTarget }) => {
+          // The first tap on a touch screen selects the default name of a new note. Elsewhere it is selected already.
+          if (isFirstTap.current && defaultNames.includes(currentTarget.value)) currentTarget.select()
+          isFirstTap.current = false
+        }}
+        onKeyDown={handleKey}
+        onPaste={paste}
+        onInput={({ currentTarget }) => {
+          fitHeight(currentTarget)
+          notifySoon()
+        }}
+        onCompositionStart={() => {
+          field.isComposing.current = true
+        }}
+        onCompositionEnd={() => {
+          field.isComposing.current = false
+        }}
+        onBlur={({ currentTarget }) => {
+          if (!currentTarget.value.trim()) currentTarget.value = ''
+          clearTimeout(typingTimer.current)
+          typingTimer.current = undefined
+          onLeave()
+        }}
+        className={clsx(
+          'field-sizing-content block w-full resize-none overflow-hidden bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',
+          small ? 'text-xl' : 'text-3xl max-md:text-2xl',
+        )}
+      />
+    </h1>
   )
 }

@@ -55,15 +55,19 @@ export const expandPastes = (text: string): string =>
 
 /** Splits text for a title and the text below it. Pastes that don't fit into a title belong to the text. */
 export function splitFirstLine(text: string): { line: string; rest: string | null } {
-  const isEnd = (character: string) => character === '\n' || isBlock(heldPastes.get(character))
+  function isEnd(character: string): boolean {
+    const paste = heldPastes.get(character)
+    return character === '\n' || (paste !== undefined && isMoreThanTitle(paste))
+  }
   const end = text.split('').findIndex(isEnd)
   if (end === -1) return { line: expandPastes(text), rest: null }
   return { line: expandPastes(text.slice(0, end)), rest: text.slice(text[end] === '\n' ? end + 1 : end) }
 }
 
-function isBlock(paste: DataTransfer | undefined): boolean {
-  const text = paste?.getData('text/plain').trim()
-  return text !== undefined && (!text || text.includes('\n') || text.length > maxTitleLength)
+/** Pictures, several lines and long texts belong below the title of a new note. */
+export function isMoreThanTitle(paste: DataTransfer): boolean {
+  const text = paste.getData('text/plain').trim()
+  return !text || text.includes('\n') || text.length > maxTitleLength
 }
 
 /** Passes typed text to `type`, and each paste to the editor's element, in their order. */
@@ -72,11 +76,16 @@ export function replayInput(text: string, editor: Element | null, type: (typed: 
     const clipboardData = heldPastes.get(part)
     if (clipboardData) {
       heldPastes.delete(part)
-      // Firefox ignores this field of the constructor of `ClipboardEvent`.
-      const event = new Event('paste', { bubbles: true, cancelable: true })
-      editor?.dispatchEvent(Object.defineProperty(event, 'clipboardData', { value: clipboardData }))
+      pasteInto(editor, clipboardData)
     } else if (part) type(part)
   }
+}
+
+/** Lets an editor handle a paste that reached another field. */
+export function pasteInto(editor: Element | null, clipboardData: DataTransfer): void {
+  // Firefox ignores this field of the constructor of `ClipboardEvent`.
+  const event = new Event('paste', { bubbles: true, cancelable: true })
+  editor?.dispatchEvent(Object.defineProperty(event, 'clipboardData', { value: clipboardData }))
 }
 
 function holdPaste(event: ClipboardEvent): void {

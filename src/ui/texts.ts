@@ -13,7 +13,6 @@ const zhCN = {
     upright: '还原',
   },
   tiptap: { titlePlaceholder: '笔记标题' },
-  titleField: { cut: '标题最多 {{count}} 个字符，粘贴内容的其余部分未插入。' },
   pager: { previous: '上一页', next: '下一页' },
   emojiPicker: {
     title: '选择 Emoji 图标',
@@ -47,7 +46,6 @@ const en = {
     upright: 'Reset',
   },
   tiptap: { titlePlaceholder: 'Note Title' },
-  titleField: { cut: 'Titles can have {{count}} characters. The rest of the pasted text was not inserted.' },
   pager: { previous: 'Previous', next: 'Next' },
   emojiPicker: {
     title: 'Choose an emoji icon',
