@@ -25,7 +25,7 @@ import { useSearch } from '@/notes/useSearch'
 import { useApp, useAppActions } from '@/shell/store'
 import { KeyCap } from '@/ui/KeyCap'
 import { useLayer } from '@/ui/layers'
-import { useReturnFocus } from '@/ui/returnFocus'
+import { captureFocus, returnFocusSoon } from '@/ui/returnFocus'
 import { Spinner } from '@/ui/Spinner'
 import { type AvailableCommand, findPaletteCommands } from './paletteCommands'
 import './texts'
@@ -39,13 +39,19 @@ interface RowProps {
 /** Searches notes and commands. With ">" or "》" at the start, only commands. */
 export function CommandPalette({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
+  const [previousFocus] = useState(captureFocus)
+  const close = () => {
+    onClose()
+    returnFocusSoon(previousFocus)
+  }
   const id = useId()
   const [input, setInput] = useState('')
   const query = input.trim()
   const isForCommands = /^[>＞》]/.test(query)
   const { hits, hitsQuery, isLoading, error, commands } = useResults(query, isForCommands)
 
-  const actions = useActions(onClose, query)
+  // A note that is opened takes the focus itself.
+  const actions = useActions({ close, closeForNote: onClose }, query)
   const rows = [...commands.map((command) => () => actions.run(command)), ...hits.map((hit) => () => actions.open(hit))]
   // In a search for notes, the first note is selected, although commands are listed above it.
   const defaultIndex = isForCommands ? 0 : commands.length
@@ -81,22 +87,21 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
     event.preventDefault()
   }
 
-  useLayer(true, onClose)
-  const returnFocus = useReturnFocus(true)
+  useLayer(true, close)
   const rowProps = (index: number) => ({
     id: `${id}-${index}`,
     index,
     isActive: index === activeIndex,
   })
   return (
-    <Radix.Root open onOpenChange={onClose}>
+    <Radix.Root open onOpenChange={close}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-palette flex animate-fade-in items-start justify-center bg-backdrop px-3 pt-[15vh] pb-3 backdrop-blur-[2px]">
           <Radix.Content
             aria-modal="true"
             aria-describedby={undefined}
             data-swipe-blocker="command-palette"
-            onCloseAutoFocus={returnFocus}
+            onCloseAutoFocus={(event) => event.preventDefault()}
             className="ui-panel flex max-h-full w-full max-w-[640px] animate-rise-in flex-col overflow-hidden rounded-xl!"
           >
             <Radix.Title className="sr-only">{t('palette.title')}</Radix.Title>
@@ -180,18 +185,18 @@ function useResults(query: string, isForCommands: boolean) {
   return { ...found, hits, commands: findPaletteCommands(state, isForCommands ? query.slice(1) : query) }
 }
 
-function useActions(onClose: () => void, query: string) {
+function useActions({ close, closeForNote }: Record<'close' | 'closeForNote', () => void>, query: string) {
   const app = useAppActions()
   const { state } = useApp()
   const openNote = useOpenNote()
   return {
     run: (command: AvailableCommand) => {
-      onClose()
+      close()
       command.run(app, state)
     },
     open: (hit: SearchHit) => {
       const { id, title, notebookId, contentFormat } = hit
-      onClose()
+      closeForNote()
       app.setSelectedNotebook(isOutsideFolders(hit) ? null : notebookId)
       app.clearSelectedTags()
       setNoteSearchQuery(id, query)
