@@ -8,8 +8,8 @@
 const controls = 'a[href], input, textarea, select, summary, label, [role], [tabindex], body > *'
 /** Tabs close one after another, under the resting pointer. */
 const repeatable = '[data-note-tab]'
-/** Milliseconds and pixels between two presses. Deliberate taps on buttons that take one another's place are slower. */
-const [doubleClick, doubleTap] = [[500, 5] as const, [400, 25] as const]
+/** Milliseconds between two presses. Deliberate ones on buttons that take one another's place are slower. */
+const maxDelay = 500
 
 let last = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
 /** What the first press of a series has hit. */
@@ -31,7 +31,7 @@ export function ignoreSecondClicks(): void {
 
 function handlePointerDown(event: PointerEvent): void {
   const { timeStamp: time, clientX: x, clientY: y, target } = event
-  const [maxDelay, maxDistance] = event.pointerType === 'mouse' ? doubleClick : doubleTap
+  const maxDistance = event.pointerType === 'mouse' ? 5 : 25
   isSecond = time - last.time < maxDelay && Math.hypot(x - last.x, y - last.y) < maxDistance
   last = { time, x, y }
   if (!isSecond) pressed = closest(target, 'button, [contenteditable="true"]') ?? closest(target, controls)
