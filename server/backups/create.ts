@@ -96,13 +96,13 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     const missing: string[] = []
     const storedFiles = listReferencedFiles(dbCopy)
     for (const [index, { id }] of storedFiles.entries()) {
-      const isOnDisk = existsSync(files.diskPath(id))
-      const path = await files.localPath(id)
+      // The files of a bucket may not fit on the disk all at once.
+      const fetched = existsSync(files.diskPath(id)) ? undefined : await files.fetchRemote(id)
+      const path = fetched ? join(files.folder, fetched.relativePath) : files.diskPath(id)
       // Stored without compression, since most are pictures.
       if (existsSync(path)) yield { name: `files/${files.relativePath(id)}`, path, isCompressed: true }
       else missing.push(id)
-      // The files of a bucket may not fit on the disk all at once.
-      if (!isOnDisk) await files.deleteLocalCopy(id)
+      await fetched?.discard()
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: storedFiles.length, message: '' })
     }
     yield createManifestPart(inspection, missing)

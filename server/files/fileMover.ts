@@ -29,7 +29,7 @@ const batchSize = 200
  *   only once it is on the disk.
  * - This server writes objects only into its own folder, and deletes only those that it wrote: they have a stored place.
  *   It copies those of other servers.
- * - While a backup is made or restored, deleted files are kept (`postponeRemovals`).
+ * - While a backup is made or restored, deleted files are kept, and no others move (`postponeRemovals`).
  */
 export function createFileMover({ db, secrets, files, settings }: Services) {
   const openStorages = new Map<string, Promise<ObjectStorage>>()
@@ -234,7 +234,10 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   /** Moves files one by one. Stops at the first error, since the bucket is probably down. */
   async function moveAll(fileIds: readonly string[]): Promise<void> {
     try {
-      for (const fileId of fileIds) await move(fileId)
+      for (const fileId of fileIds) {
+        if (files.areRemovalsPostponed()) return
+        await move(fileId)
+      }
     } catch (error) {
       reportFailure(error)
     }

@@ -97,6 +97,9 @@ export function createFileStore(dataFolder: string) {
     }
   }
 
+  /** Whether a backup or an export is being made, or a restore prepared: files must stay where they are. */
+  const areRemovalsPostponed = () => activePostponements > 0
+
   async function remove(id: string): Promise<void> {
     if (activePostponements > 0) {
       postponed.add(id)
@@ -140,16 +143,19 @@ export function createFileStore(dataFolder: string) {
   /** Path of the file on the disk. Files in object storage are downloaded first, and cached for a while. */
   async function localPath(id: string): Promise<string> {
     if (remote && !existsSync(diskPath(id))) {
-      const download = downloads.get(id) ?? fetchRemote(id).finally(() => downloads.delete(id))
+      const download = downloads.get(id) ?? cacheRemote(id).finally(() => downloads.delete(id))
       downloads.set(id, download)
       await download
     }
     return diskPath(id)
   }
 
-  async function fetchRemote(id: string): Promise<void> {
+  const cacheRemote = async (id: string) => (await fetchRemote(id))?.commit(id)
+
+  /** A copy from object storage, which the caller has to discard. undefined: the file doesn't exist there. */
+  async function fetchRemote(id: string): Promise<IncomingFile | undefined> {
     const content = await remote?.fetch(id)
-    if (content) await (await receive(content)).commit(id)
+    return content && receive(content)
   }
 
   /** The files on the disk that weren't used since this time. */
@@ -178,6 +184,7 @@ export function createFileStore(dataFolder: string) {
     relativePath,
     diskPath,
     localPath,
+    fetchRemote,
     findUnused,
     /** Deletes the local copy of a file that is in a bucket. Open downloads aren't interrupted. */
     deleteLocalCopy: (id: string) => rm(diskPath(id), { force: true }),
@@ -188,6 +195,7 @@ export function createFileStore(dataFolder: string) {
     receive,
     remove,
     postponeRemovals,
+    areRemovalsPostponed,
     readStart,
     sizeOf,
     sizeOnDisk,

@@ -1,4 +1,4 @@
-import { createReadStream } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { Agent as HttpAgent } from 'node:http'
 import { Agent as HttpsAgent } from 'node:https'
 import { Readable } from 'node:stream'
@@ -68,7 +68,7 @@ export async function openObjectStorage(settings: StorageSettings) {
 
   /** For files of any size. The storage verifies the checksum. */
   async function upload(Key: string, path: string, size: number, md5: string): Promise<void> {
-    const Body = createReadStream(path)
+    const Body = (await open(path)).createReadStream()
     const command = new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 })
     await client.send(command).catch(throwStorageError)
   }
