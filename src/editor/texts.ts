@@ -149,6 +149,7 @@ const zhCN = {
     rtfRescueUploadDone: '已上传 {{uploaded}}/{{total}} 张图片',
     rtfRescueUploadPartial: '已上传 {{uploaded}}/{{total}} 张，{{failed}} 张失败',
     imagesNotLoaded: '有 {{count}} 张图片未加载完，已丢失。请在原网页等图片全部显示后再复制',
+    localPicturesMissing: '未粘贴的图片：{{names}}。它们是本机上的文件，请从本机添加',
     copiedFilesMissing: '有 {{count}} 个文件没有随文本一起复制，您的账号也无权打开。请向所有者索取，再上传到这里',
     wordImagesNotPastable:
       '有 {{count}} 张 Word 图片未能粘贴进来（全选长文时 Word 不会把图片放进剪贴板，只留本地临时路径）。可尝试：1) 每次只选几段带图片分次复制；2) 或使用 数据管理 → 导入 Word 文档',
@@ -729,6 +730,7 @@ const en = {
     rtfRescueUploadPartial: 'Uploaded {{uploaded}}/{{total}}, {{failed}} failed',
     imagesNotLoaded:
       '{{count}} image(s) were not fully loaded and got dropped. Please wait until all images are visible on the source page before copying.',
+    localPicturesMissing: 'Pictures not pasted: {{names}}. They are files on this computer: add them from there.',
     copiedFilesMissing:
       '{{count}} files did not come along with the text, and your account may not open them. Ask their owner for them, and add them here.',
     copiedFilesMissing_one:

@@ -27,6 +27,7 @@ import { analyzePasteColorRisk, type ColorRiskSummary, fontColorToSpan, stripTex
 import { hasStructure } from './htmlStructure'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
 import { copyPastedFiles } from './pastedFiles'
+import { listLocalPictures } from './pastedImages'
 import { addTypedMarks, linkSelectedText } from './pastedMarks'
 import { extractRtfImagesAsync } from './rtf/rtfImageWorkerClient'
 import { countRtfPictures } from './rtf/rtfPictures'
@@ -55,21 +56,29 @@ export function handleTextDrop(session: EditorSession, view: EditorView, event: 
   const isInText = position.parent.inlineContent
   view.dispatch(tr.setSelection(isInText ? new TextSelection(position) : new GapCursor(position)))
   view.focus()
-  pasteData(session, view, data, slice)
+  pasteData(session, view, data, slice, true)
   return true
 }
 
-function pasteData(session: EditorSession, view: EditorView, data: DataTransfer, slice: Slice): void {
+/** `isMoved`: the other program has deleted the text already, so it is inserted without a question. */
+function pasteData(session: EditorSession, view: EditorView, data: DataTransfer, slice: Slice, isMoved = false): void {
   const text = data.getData('text/plain')
   try {
-    paste(session, view, slice, data, text)
+    paste(session, view, slice, data, text, isMoved)
   } catch (error) {
     console.error('Paste handling error:', error)
     insertPlainText(view, text)
   }
 }
 
-function paste(session: EditorSession, view: EditorView, slice: Slice, data: DataTransfer, text: string): void {
+function paste(
+  session: EditorSession,
+  view: EditorView,
+  slice: Slice,
+  data: DataTransfer,
+  text: string,
+  isMoved: boolean,
+): void {
   const rawHtml = data.getData('text/html')
   logClipboard(text, rawHtml, data.getData('text/rtf'), Array.from(data.files))
   const files = getPastedFiles(data)
@@ -109,11 +118,11 @@ function paste(session: EditorSession, view: EditorView, slice: Slice, data: Dat
   const rtf = data.getData('text/rtf')
   const pictures = session.isGuest() ? 0 : countRtfPictures(rtf)
   if (pictures > 0) void pasteWithPictures(session, { rtf, rawHtml, text }, pictures)
-  else pasteText(session, view, rawHtml, text)
+  else pasteText(session, view, rawHtml, text, isMoved)
 }
 
 /** Pastes the clipboard as HTML, code, Markdown or plain text, whichever keeps the most structure. */
-function pasteText(session: EditorSession, view: EditorView, rawHtml: string, text: string): void {
+function pasteText(session: EditorSession, view: EditorView, rawHtml: string, text: string, isMoved = false): void {
   const { schema } = view.state
   const pasted = normalizePastedHtmlForBlocks(rawHtml && fontColorToSpan(rawHtml))
   const html = sanitizeEditorHtml(pasted.html)
@@ -137,18 +146,19 @@ function pasteText(session: EditorSession, view: EditorView, rawHtml: string, te
   }
   if (!html.trim()) {
     insertPlainText(view, text, addTypedMarks)
-    reportFailedImages(session, pasted)
+    reportFailedImages(session, pasted, rawHtml)
     return
   }
   const risk = analyzePasteColorRisk(html)
-  if (risk.total > 0) {
+  if (risk.total > 0 && !isMoved) {
     const anchor = session.anchors.create()
     void insertWithColorChoice(session, anchor, html, risk)
       .then((inserted) => inserted && finishHtmlPaste(session, pasted, rawHtml))
       .finally(() => session.anchors.release(anchor))
     return
   }
-  insertSlice(view, parseOpenSlice(schema, content), addTypedMarks)
+  const readable = risk.total > 0 ? parseInertHtml(stripTextColors(html)) : content
+  insertSlice(view, parseOpenSlice(schema, readable), addTypedMarks)
   finishHtmlPaste(session, pasted, rawHtml)
 }
 
@@ -156,7 +166,7 @@ function pasteText(session: EditorSession, view: EditorView, rawHtml: string, te
 const trimLastLineBreak = (code: string) => code.replace(/\n$/, '')
 
 function finishHtmlPaste(session: EditorSession, pasted: NormalizedPaste, rawHtml: string): void {
-  reportFailedImages(session, pasted)
+  reportFailedImages(session, pasted, rawHtml)
   void copyPastedFiles(session, rawHtml)
 }
 
@@ -196,11 +206,16 @@ function continueListNumbers(transaction: Transaction, { content, openStart }: S
   })
 }
 
-function reportFailedImages({ notices }: EditorSession, { imageStats, isWordSource }: NormalizedPaste): void {
+function reportFailedImages(
+  { notices }: EditorSession,
+  { imageStats, isWordSource }: NormalizedPaste,
+  rawHtml: string,
+): void {
   const { failed: count } = imageStats
   if (count === 0) return
-  const key = isWordSource ? 'tiptap.wordImagesNotPastable' : 'tiptap.imagesNotLoaded'
-  notices.show('error', t(key, { count }), noticeDuration)
+  const names = listLocalPictures(rawHtml).join(', ')
+  const key = names ? 'tiptap.localPicturesMissing' : 'tiptap.imagesNotLoaded'
+  notices.show('error', t(isWordSource ? 'tiptap.wordImagesNotPastable' : key, { count, names }), noticeDuration)
 }
 
 function setAutoTitles(content: HTMLElement, titles: ReadonlyMap<string, string>): void {

@@ -404,11 +404,10 @@ describe('colours', () => {
   })
 })
 
-it('text dropped from another program is pasted at the pointer', async () => {
+it('text dropped from another program is pasted at the pointer, without a question that could lose it', () => {
   const { editor } = openEditor(doc(p('Take of it')))
-  ask.answer = 'strip'
   dropInto(editor, 6, '<p><font color="#000000"><sup>1</sup>50 <b>kg</b></font></p>')
-  await vi.waitFor(() => expect(outline(editor)).toBe('paragraph("Take ¹50 ", bold("kg"), "of it")'))
+  expect(outline(editor)).toBe('paragraph("Take ¹50 ", bold("kg"), "of it")')
   expect(editor.getHTML()).not.toContain('color')
 })
 

@@ -1,4 +1,5 @@
 import { parseInertHtml } from '@/content/richTextHtml'
+import { decodeUri } from '@/lib/decodeUri'
 
 /* Web pages load images lazily: the real address is in another attribute than `src`. */
 
@@ -105,6 +106,13 @@ function getLargestSource(set: string | null): string | null {
 
 /** Addresses of files on this computer, as in saved pages and documents of word processors. */
 const localFile = /^\s*(?:file:|[a-z]:|\\\\)/i
+
+/** Names of the pictures in copied HTML that are files on this computer, which the page can't read. */
+export function listLocalPictures(html: string): string[] {
+  const pictures = [...parseInertHtml(html).querySelectorAll('img')]
+  const local = pictures.filter((picture) => localFile.test(picture.getAttribute('src') ?? ''))
+  return local.map(({ alt, src }) => alt || decodeUri(src.split(/[\\/]/).pop() ?? ''))
+}
 
 /** Origin of the copied page, guessed from the first absolute address in the HTML. Saved pages have none. */
 function guessPageOrigin(root: ParentNode, images: readonly Element[]): string | null {

@@ -9,6 +9,7 @@ import { copyUnplacedText } from '@/editor/commands/aiAssistant'
 import { findCopiedFiles, transferCopiedFiles } from '@/editor/copiedFiles'
 import { getOriginalPicture } from '@/editor/copiedPictures'
 import { hasFormattedWords, hasStructure } from '@/editor/paste/htmlStructure'
+import { listLocalPictures } from '@/editor/paste/pastedImages'
 import { findSingleCell } from '@/editor/paste/singleCell'
 import { looksLikeMarkdown } from '@/editor/paste/textKinds'
 import { t } from '@/i18n'
@@ -119,7 +120,9 @@ async function insertConvertedHtml(
     const [before, after] = [doc.sliceString(0, from), doc.sliceString(to)]
     const ownHtml = upload ? await uploadCopiedFiles(html, upload) : html
     text = renumberPassage(converter.copiedHtmlToMarkdown(ownHtml, before, after), () => `${before}\n${after}`)
-    if (!text.trim()) throw new Error('Nothing is left of the pasted part.')
+    const names = listLocalPictures(html).join(', ')
+    if (names) toast.error(t('tiptap.localPicturesMissing', { names }))
+    if (!text.trim() && !names) throw new Error('Nothing is left of the pasted part.')
   } catch (error) {
     text = plain
     console.error('[markdown] pasted part not converted:', error)
