@@ -1,5 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { canTakeEarlyTyping, isCatchingEarlyTyping, takeEarlyTyping } from '@/notes/newNote'
+import { canTakeEarlyTyping, hasEarlyTyping, takeEarlyTyping } from '@/notes/newNote'
 import { replayInput, splitFirstLine } from '@/ui/hiddenTextField'
 
 /** Milliseconds. */
@@ -32,7 +32,7 @@ export function useInitialCaret(
   })
 
   useLayoutEffect(() => {
-    const isReady = isTextReady || (startAt === 'title' && !isCatchingEarlyTyping())
+    const isReady = isTextReady || (startAt === 'title' && !hasEarlyTyping())
     if (!isEditable || !isReady || isPlaced.current) return
     let timer: ReturnType<typeof setTimeout> | undefined
     const placeCaretSoon = () => {

@@ -1,3 +1,4 @@
+import { announce } from '@/lib/events'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { type HiddenTextField, openHiddenTextField } from '@/ui/hiddenTextField'
 
@@ -6,31 +7,44 @@ type WritingStart = 'title' | 'text'
 
 /** The note that the user has created last, until they leave it. `startAt` is cleared once the caret is placed. */
 let newNote: { id: string; startAt: WritingStart | undefined } | null = null
-let earlyField: HiddenTextField | undefined
-let earlyFieldTimer: ReturnType<typeof setTimeout> | undefined
+let earlyField: (HiddenTextField & { noteId?: string }) | undefined
 
-/**
- * Call this when the user asks for a new note. It usually opens at once, but right after the start, its editor or the
- * folders may still be loading. Until then, an invisible field receives what the user types.
- */
-export function catchEarlyTyping(): void {
-  takeEarlyTyping()
-  // On touch screens, the focus would open the on-screen keyboard.
-  if (isTouchDevice()) return
-  // Not before the next task: if the note is open by then, moving the focus twice would disturb input methods.
-  earlyFieldTimer = setTimeout(() => {
-    earlyField = openHiddenTextField()
-  })
+let isEditorLoaded: (contentFormat?: string) => boolean = () => false
+
+/** The pane loads the editors, and knows whether a new note can be written in at once. */
+export function provideEditorCheck(check: typeof isEditorLoaded): void {
+  isEditorLoaded = check
 }
 
-export const isCatchingEarlyTyping = () => earlyField !== undefined
+export const canWriteAtOnce = (contentFormat?: string) => isEditorLoaded(contentFormat)
+
+/**
+ * Call this when the user asks for a new note that can't open at once: right after the start, its editor or the folders
+ * may still be loading. Until then, an invisible field receives what the user types.
+ */
+export function catchEarlyTyping(): void {
+  closeEarlyField()
+  // On touch screens, the focus would open the on-screen keyboard.
+  if (isTouchDevice()) return
+  earlyField = openHiddenTextField()
+}
+
+/** What was typed for a note that is still loading. */
+export const readEarlyTyping = (noteId: string) => (earlyField?.noteId === noteId ? earlyField.element.value : '')
+
+export const hasEarlyTyping = () => !!earlyField?.element.value || !canTakeEarlyTyping()
+
+/** Saves what was typed for another note, which is still loading. */
+function closeEarlyField(): void {
+  if (earlyField?.noteId) announce('sorna:before-note-switch')
+  takeEarlyTyping()
+}
 
 /** false while the user writes a word with an input method in the invisible field. */
 export const canTakeEarlyTyping = () => earlyField?.canLoseFocus() ?? true
 
 /** Call this when the editor is ready, or if there will be no note. */
 export function takeEarlyTyping(): string {
-  clearTimeout(earlyFieldTimer)
   const typed = earlyField?.element.value ?? ''
   earlyField?.element.remove()
   earlyField = undefined
@@ -39,6 +53,8 @@ export function takeEarlyTyping(): string {
 
 /** Call this after creating a note, before opening it. */
 export function registerNewNote(id: string, startAt: WritingStart): void {
+  if (earlyField?.noteId) closeEarlyField()
+  else if (earlyField) earlyField.noteId = id
   newNote = { id, startAt }
 }
 
@@ -52,5 +68,6 @@ export function markNewNoteOpened(id: string): void {
 }
 
 export function forgetNewNote(id: string): void {
+  if (earlyField?.noteId === id) takeEarlyTyping()
   if (newNote?.id === id) newNote = null
 }

@@ -10,6 +10,7 @@ export interface LazyComponent<T> {
   (props: T): ReactNode
   /** Loads the code in advance, so that the first use works offline. */
   load(): Promise<void>
+  isLoaded(): boolean
 }
 
 interface LazyOptions<T> {
@@ -63,7 +64,7 @@ export function lazyComponent<T extends object>(
     )
   }
 
-  return Object.assign(LoadedOnFirstUse, { load })
+  return Object.assign(LoadedOnFirstUse, { load, isLoaded: () => Loaded !== undefined })
 }
 
 interface ClosableProps {
@@ -82,7 +83,7 @@ export function lazyDialog<T extends ClosableProps>(fetchCode: () => Promise<Com
     return wasOpen && <LazyContent {...props} />
   }
 
-  return Object.assign(DialogOnFirstUse, { load: LazyContent.load })
+  return Object.assign(DialogOnFirstUse, { load: LazyContent.load, isLoaded: LazyContent.isLoaded })
 }
 
 function NotLoadedDialog({ open = true, onClose, onRetry }: ClosableProps & { onRetry(): void }) {

@@ -6,7 +6,8 @@ import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { createNoteAtOnce } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { catchEarlyTyping, isNewNote, registerNewNote, takeEarlyTyping } from '../newNote'
+import { findDefaultNotebook } from '../lockedNotebooks'
+import { canWriteAtOnce, catchEarlyTyping, isNewNote, registerNewNote, takeEarlyTyping } from '../newNote'
 import type { NoteContext } from './context'
 import { resolveDefaultNotebook } from './defaultNotebook'
 import { type OpenNoteOptions, openNote } from './openNote'
@@ -35,7 +36,8 @@ export async function createNote(
   options: CreateNoteOptions = {},
 ): Promise<Note | null> {
   if (options.hasText) return createAndOpenNote(context, fields, options)
-  if (!pendingCreation) catchEarlyTyping()
+  const hasFolder = fields.notebookId ?? findDefaultNotebook(context.getState())
+  if (!pendingCreation && !(hasFolder && canWriteAtOnce(fields.contentFormat))) catchEarlyTyping()
   pendingCreation ??= createAndOpenNote(context, fields, options).then((note) => {
     if (!note || !isNewNote(note.id)) takeEarlyTyping()
     pendingCreation = null

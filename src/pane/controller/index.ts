@@ -31,6 +31,7 @@ import {
 } from '@/shell/store'
 import { isHtmlNote } from '../editorMode'
 import { convertNote, type TargetFormat } from './convert'
+import { createEarlyEditor } from './earlyEditor'
 import { flushSession, keepTypedTitle, settle, watchPageLeave } from './leave'
 import { syncAll } from './manualSync'
 import {
@@ -144,7 +145,8 @@ export function useNoteController(place: NotePane = mainPane): NoteController {
   useLayoutEffect(() => {
     if (!session) return
     watchPageLeave()
-    const detach = session.attach(() => editorRef.current)
+    const earlyEditor = createEarlyEditor(session)
+    const detach = session.attach(() => editorRef.current ?? (earlyEditor.getSnapshot() && earlyEditor))
     const leave = onConversion(session.noteId, (server) => rebaseOntoNewFormat(session, server))
     showUnsentText(session)
     return () => {
