@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { retryUntilConfirmed } from '@/api/retryUntilConfirmed'
 import { t } from '@/i18n'
 import { wait } from '@/lib/wait'
 import { openNotes } from '@/shell/openNotes'
@@ -30,7 +31,8 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Tex
       throw new Error(t('changedNote.wordsWaiting'))
     }
     const requestedAt = Date.now()
-    const note = await readNoteFromServer(noteId)
+    // What is added, such as an uploaded picture, may exist nowhere else.
+    const note = await retryUntilConfirmed(() => readNoteFromServer(noteId))
     const text = change(note)
     if (!text) return
     try {

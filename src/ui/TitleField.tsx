@@ -118,6 +118,8 @@ export function TitleField({
         }}
         onBlur={({ currentTarget }) => {
           if (!currentTarget.value.trim()) currentTarget.value = ''
+          // The draft on this device may still have text that was deleted since.
+          if (typingTimer.current) onTyping?.()
           clearTimeout(typingTimer.current)
           typingTimer.current = undefined
           onLeave()
