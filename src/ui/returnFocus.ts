@@ -52,7 +52,7 @@ export function captureFocus(): HTMLElement | null {
 
 const dialogSelector = '[aria-modal="true"]'
 const closestDialog = (element: Element | null) => element?.closest<HTMLElement>(dialogSelector) ?? null
-const getTopDialog = () =>
+export const getTopDialog = () =>
   [...document.querySelectorAll<HTMLElement>(`${dialogSelector}:not([data-state="closed"])`)].at(-1) ?? null
 
 /** Restores the focus, unless the user has moved it meanwhile. */

@@ -5,10 +5,12 @@ import { type NoteContext, useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
+import { getTopDialog } from '@/ui/returnFocus'
 
 export function useNewNote(): void {
   const context = useNoteContext()
-  useShortcutKeys('new-note', () => void create(context))
+  // A dialog would keep the focus, and cover the note.
+  useShortcutKeys('new-note', () => getTopDialog() === null && void create(context))
 
   useEffect(() => {
     const stopNewNotes = on('sorna:new-note', () => void create(context))
