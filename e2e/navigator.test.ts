@@ -79,9 +79,12 @@ it('scrolls the note list by a swipe over a handle, moves a held note, and keeps
   expect(await getTitles()).toEqual(titles)
 
   await cards.nth(8).tap()
+  // While the list still glides, the tap itself may have scrolled to the note.
+  const scroll = await getScroll()
+  expect(scroll).toBeGreaterThan(100)
   await page.getByRole('button', { name: 'Back', exact: true }).tap()
   await cards.nth(8).waitFor()
-  expect(await getScroll()).toBeGreaterThan(200)
+  expect(await getScroll()).toBe(scroll)
 
   await page.locator('#note-list').evaluate((list) => list.scrollTo(0, 0))
   const top = (await cards.first().boundingBox())?.y ?? 0

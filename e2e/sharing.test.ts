@@ -209,6 +209,8 @@ it('shows a stricter setting in an outdated dialog instead of overwriting it', a
   await told.first().waitFor()
   await shows('Access', 'Password')
   expect(await page.getByRole('checkbox', { name: 'Allow re-sharing' }).isChecked()).toBe(true)
+  // Reads the new settings. Faster clicks count as the second one of a double click.
+  await page.waitForTimeout(500)
   await page.getByRole('button', { name: 'Save the public settings' }).click()
   await page.getByText('Public access saved').waitFor()
   expect(await world.request(`/notebooks/${id}/publication`)).toMatchObject({ accessMode: 'password', allowReshare: 1 })

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('reports changes at least every second while the user types, and none after the field loses the focus', async () => {
+it('reports changes at least every second while the user types, and the last one when the field loses the focus', async () => {
   await changeLanguage('en')
   vi.useFakeTimers()
   const field = { input: { current: null }, isComposing: { current: false } }
@@ -36,5 +36,5 @@ it('reports changes at least every second while the user types, and none after t
   fireEvent.input(area, { target: { value: 'left' } })
   fireEvent.blur(area)
   vi.advanceTimersByTime(2000)
-  expect(onTyping.mock.calls.length).toBe(length)
+  expect(onTyping.mock.calls.length).toBe(length + 1)
 })
