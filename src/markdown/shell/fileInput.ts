@@ -2,6 +2,7 @@ import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { isVideoFile, takeDroppedFiles } from '@/editor/media/uploads'
 import { t } from '@/i18n'
+import { isInternalDrag } from '@/lib/isInternalDrag'
 import { getPastedFiles } from '@/lib/pastedFiles'
 import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
@@ -21,7 +22,7 @@ export async function pickFileOfKind(kind: keyof typeof fileTypes): Promise<File
   return null
 }
 
-/** Handles pasted and dropped files. Other content is left to the editor. */
+/** Handles pasted and dropped files, and refuses tabs and listed notes. Other content is left to the editor. */
 export function fileHandlers(
   upload: (view: EditorView, files: readonly File[], source: 'paste' | 'drag-drop') => void,
 ): Extension {
@@ -35,6 +36,8 @@ export function fileHandlers(
     // Without this, the browser doesn't allow the drop.
     dragover: ({ dataTransfer }, view) => !view.state.readOnly && !!dataTransfer?.types.includes('Files'),
     drop(event, view) {
+      // Their text is only an id. A quick drop has no `dragover`.
+      if (isInternalDrag(event.dataTransfer)) return true
       if (!event.dataTransfer?.files.length) return false
       // Always prevented, because the browser would open the file instead of the page.
       event.preventDefault()
