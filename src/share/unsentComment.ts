@@ -16,9 +16,12 @@ export const withCommentText = <T extends UnsentComment>(comment: T, text: strin
   id: text.trim() ? comment.id || randomUuid() : '',
 })
 
-/** The server has stored the comment as `storedText`. Returns the text typed since, as a new comment. */
-export const remainderAfterSend = <T extends UnsentComment>(comment: T, storedText: string): T =>
-  withCommentText({ ...comment, id: '' }, textAddedSince(storedText, comment.text))
+/**
+ * The server has stored the comment as `storedText`. Returns the text typed since, as a new comment. `isConfirmed`: this
+ * is the response to sending exactly that text.
+ */
+export const remainderAfterSend = <T extends UnsentComment>(comment: T, storedText: string, isConfirmed = false): T =>
+  withCommentText({ ...comment, id: '' }, textAddedSince(storedText, comment.text, isConfirmed))
 
 /** Like `remainderAfterSend`, but after a reload. Text on this device that is older than the sent text is dropped. */
 export function remainderAfterUnconfirmedSend<T extends UnsentComment>(comment: T, storedText: string): T {

@@ -60,7 +60,8 @@ it('sends a comment once, to its own note, and keeps the draft when that fails',
   conversations.updateDraft('b', { text: 'For b' })
   const sending = conversations.send('a')
   expect(await conversations.send('a')).toBeNull()
-  conversations.updateDraft('a', { text: ' For a\nAnd more' })
+  // Typing goes on right behind the sent text, which is still in the field.
+  conversations.updateDraft('a', { text: ' For aAnd more' })
   answer.resolve(comment('new', { content: 'For a' }))
   await sending
   expect(add.mock.calls).toMatchObject([['a', { content: 'For a', parentId: 'thread' }]])

@@ -131,7 +131,7 @@ export function createConversations() {
           : draft.anchor && { anchorData: serializeCommentAnchor(draft.anchor) }),
       })
       change(noteId, { comments: [...get(noteId).comments.filter(({ id }) => id !== created.id), created] })
-      saveRemainder(noteId, remainderAfterSend(get(noteId).draft, created.content))
+      saveRemainder(noteId, remainderAfterSend(get(noteId).draft, created.content, created.content === content))
       void reload(noteId)
     } finally {
       change(noteId, { isSending: false })

@@ -39,9 +39,10 @@ export function useGuestComment(noteKey: string, comments: readonly StoredCommen
       const { id, text } = latest.current
       sentId.current = id
       const stored = await request({ id, content: text.trim() })
-      if (stored) saveComment(remainderAfterSend(latest.current, stored.content))
+      const isConfirmed = stored?.content === text.trim()
+      if (stored) saveComment(remainderAfterSend(latest.current, stored.content, isConfirmed))
       // If the server had already stored an earlier attempt with another text, the rest is sent as a new comment.
-      isDone = !stored || stored.content === text.trim()
+      isDone = !stored || isConfirmed
     }
     setSending(false)
   }
