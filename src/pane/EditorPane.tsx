@@ -1,4 +1,5 @@
 import { ChevronLeft, FileText } from 'lucide-react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { announce } from '@/lib/events'
 import { useMayCreateNotes } from '@/notes/lockedNotebooks'
@@ -21,8 +22,19 @@ export const NoteScreen = lazyComponent(async () => (await import('./NoteScreen'
 export function EditorPane() {
   const controller = useNoteController()
   const isLoading = useAppValue(({ noteLoading }) => noteLoading)
-  if (controller.note) return <NoteScreen note={controller.note} controller={controller} />
+  const isNoteDrawn = useIsNoteDrawn()
+  if (controller.note && isNoteDrawn) return <NoteScreen note={controller.note} controller={controller} />
   return isLoading ? <NoteLoad /> : <EmptyScreen />
+}
+
+/** After a room without notes, the last note isn't drawn again if another one is opening: that would delay it. */
+function useIsNoteDrawn(): boolean {
+  const isOtherOpening = useAppValue(
+    ({ activeNote, noteLoadingState: { pendingNoteId } }) => pendingNoteId !== null && pendingNoteId !== activeNote?.id,
+  )
+  const [isDrawn, setDrawn] = useState(!isOtherOpening)
+  if (!isDrawn && !isOtherOpening) setDrawn(true)
+  return isDrawn || !isOtherOpening
 }
 
 function EmptyScreen() {
