@@ -141,7 +141,8 @@ describe('writing', () => {
     await page.reload()
     await page.getByRole('button', { name: 'New Note' }).last().tap()
     releaseFolders()
-    await card(page, 'Open before').waitFor()
+    // The new note may be open before the list is seen.
+    await card(page, 'Open before').waitFor({ state: 'attached' })
     releaseNote()
     await text(page).waitFor()
     expect(await page.getByPlaceholder(/title/i).first().inputValue()).toBe('Untitled Note')
