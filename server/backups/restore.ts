@@ -301,6 +301,12 @@ export function createRestorer(services: Services, store: BackupStore) {
 
   /** Factory reset: restores an empty database, and deletes all files. */
   async function reset(): Promise<void> {
+    if (files.areRemovalsPostponed()) {
+      throw new HttpError(409, 'BACKUP_RUNNING', {
+        en: 'A backup or an export is still in progress. Please reset the server once it is complete.',
+        zh: '备份或导出仍在进行，请在完成后再重置',
+      })
+    }
     beginRestore()
     try {
       const next = new SqliteDatabase(newDatabasePath(settings.dataFolder))

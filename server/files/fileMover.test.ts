@@ -278,7 +278,12 @@ const events = {
   },
   reset: async () => {
     const headers = await sudo()
-    await restart(() => admin.ask('/auth/factory-reset', { method: 'POST', body: { confirmText: 'RESET' }, headers }))
+    const ask = () => admin.ask('/auth/factory-reset', { method: 'POST', body: { confirmText: 'RESET' }, headers })
+    // Not while a backup is being made.
+    const allowRemovals = services().files.postponeRemovals()
+    expect((await ask()).status).toBe(409)
+    allowRemovals()
+    await restart(ask)
   },
   'new server': async () => {
     const backup = join(server.dataFolder, 'backups', filename)
