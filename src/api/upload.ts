@@ -36,6 +36,11 @@ interface UploadOptions {
   httpErrorMessage: string
 }
 
+let runningUploads = 0
+
+/** While true, leaving the page would lose a file. */
+export const isUploading = () => runningUploads > 0
+
 /** Sends an upload to an absolute URL. Throws only `UploadRequestError`. */
 export async function uploadWithTimeout<T>(
   url: string,
@@ -43,6 +48,7 @@ export async function uploadWithTimeout<T>(
   { timeout, timeoutMessage, httpErrorMessage }: UploadOptions,
 ): Promise<T> {
   const isCancelled = () => !!request.signal?.aborted
+  runningUploads += 1
   try {
     request.signal?.throwIfAborted()
     return await callServer(url, { ...request, timeout }, async (response) => {
@@ -55,6 +61,8 @@ export async function uploadWithTimeout<T>(
     if (isCancelled()) throw new UploadRequestError(t('api.uploadCancelled'), { code: 'UPLOAD_ABORTED', cause: error })
     if (isAbort(error)) throw new UploadRequestError(timeoutMessage, { code: 'UPLOAD_TIMEOUT', cause: error })
     throw new UploadRequestError(networkMessage(error), { code: 'NETWORK_ERROR', cause: error })
+  } finally {
+    runningUploads -= 1
   }
 }
 

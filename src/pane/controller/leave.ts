@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { isUploading } from '@/api/upload'
 import { isNewerNoteVersion } from '@/editor/saveContract'
 import { wait } from '@/lib/wait'
 import { confirmNoteSave, isTextQueued, listMemoryOnlyNotes, saveDraft, saveTypedTitle } from '@/offline'
@@ -55,7 +56,7 @@ export function watchPageLeave(): void {
   provideOpenNotes({ flushEdits, flushAllEdits: settleAll, mergeAddition })
   window.addEventListener('pagehide', () => storeAllUnsaved({ isLeaving: true }))
   window.addEventListener('beforeunload', (event) => {
-    if (!storeAllUnsaved({ isLeaving: true })) event.preventDefault()
+    if (!storeAllUnsaved({ isLeaving: true }) || isUploading()) event.preventDefault()
   })
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'hidden') storeAllUnsaved({ isLeaving: false })
