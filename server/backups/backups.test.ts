@@ -250,6 +250,7 @@ test('a full backup moves a server to another machine, with accounts, pictures a
   const ask = admin.ask
   admin.ask = (address, options) =>
     ask(address, address === '/auth/sudo' ? { method: 'POST', body: { password: 'another-password' } } : options)
+  const { feed } = (await admin.ask<{ feed: CalendarFeed }>('/task-calendar/feed', { method: 'POST' })).body
   const arrived = await upload(path, 'from the old one.zip')
   const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${arrived.filename}/restore?dryRun=1`)
   expect(dryRun.warnings).toEqual([expect.stringContaining('another server')])
@@ -263,6 +264,15 @@ test('a full backup moves a server to another machine, with accounts, pictures a
   expect(signedIn).toEqual(['sealed'])
   smtp.close()
   await old.close()
+
+  // After a trial, one can go back: the backup that was made of the replaced database has no key, but the server has.
+  const { body: backups } = await admin.ask<BackupEntry[]>('/backups')
+  const replaced = backups.find(({ filename }) => filename.startsWith('pre-restore'))
+  const restarting = server.app
+  await work(`/backups/${replaced?.filename}/restore?dryRun=0`)
+  await untilRestarted(restarting)
+  admin = await server.signIn('admin', 'another-password')
+  expect((await admin.ask('/task-calendar/feed')).body).toMatchObject({ feed: { token: feed.token } })
 })
 
 test('refuses backups that are damaged, from a newer version or contain foreign triggers, and changes nothing', async () => {

@@ -48,7 +48,7 @@ interface CheckedBackup {
   inspection: Inspection
   archive?: Archive
   isFromOtherServer: boolean
-  /** The other server's key, in its full backups. */
+  /** The other server's key from its full backup, or an earlier one of this server. */
   otherKey?: Buffer
   /** The backup's secrets can't be decrypted. */
   lacksKey: boolean
@@ -67,6 +67,9 @@ const maxListedFiles = 10
 
 export function createRestorer(services: Services, store: BackupStore) {
   const { settings, db, files, secrets } = services
+  const keyPath = join(settings.dataFolder, 'secret.key')
+  /** The keys that restored backups have replaced. Earlier backups of this server, which may lack them, need them again. */
+  const formerKeysFolder = join(settings.dataFolder, 'former-keys')
 
   /** Unpacks and verifies the whole backup before anything is changed. */
   async function check(filename: string): Promise<CheckedBackup> {
@@ -125,17 +128,23 @@ export function createRestorer(services: Services, store: BackupStore) {
   ): Pick<CheckedBackup, 'isFromOtherServer' | 'otherKey' | 'lacksKey'> {
     const backup = new SqliteDatabase(database, { readonly: true })
     try {
-      const hasOtherKey = key
-        ? !key.equals(readFileSync(join(settings.dataFolder, 'secret.key')))
-        : readSetting(backup, keyFingerprintSetting) !== keyFingerprint(secrets)
+      const fingerprint = readSetting(backup, keyFingerprintSetting)
+      const hasOtherKey = key ? !key.equals(readFileSync(keyPath)) : fingerprint !== keyFingerprint(secrets)
+      const otherKey = hasOtherKey ? (key ?? readFormerKey(fingerprint)) : undefined
       return {
         isFromOtherServer: hasOtherKey || readStorageFolders(backup)[0] !== readStorageFolders(db)[0],
-        otherKey: hasOtherKey ? key : undefined,
-        lacksKey: hasOtherKey && !key,
+        otherKey,
+        lacksKey: hasOtherKey && !otherKey,
       }
     } finally {
       backup.close()
     }
+  }
+
+  /** `fingerprint`: from an uploaded file, so it may be anything. */
+  function readFormerKey(fingerprint: string): Buffer | undefined {
+    const path = join(formerKeysFolder, fingerprint)
+    return /^[\w-]+$/.test(fingerprint) && existsSync(path) ? readFileSync(path) : undefined
   }
 
   async function plan(filename: string, localize: Localize): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
@@ -199,6 +208,8 @@ export function createRestorer(services: Services, store: BackupStore) {
       await rename(checked.databasePath, nextPath)
       const preRestore = store.createFilename('pre-restore', 'db-only')
       if (checked.otherKey) {
+        await mkdir(formerKeysFolder, { recursive: true, mode: 0o700 })
+        await copyFile(keyPath, join(formerKeysFolder, keyFingerprint(secrets)))
         await writeFile(newKeyPath(settings.dataFolder), checked.otherKey, { mode: 0o600, flush: true })
       }
       adaptDatabase(nextPath, checked, preRestore)
