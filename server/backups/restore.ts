@@ -388,9 +388,10 @@ function toBackupError(error: unknown): Error {
   })
 }
 
-/** The buckets with files of the backup that were never configured here. Older backups have no such table. */
+/** The buckets with files of the backup that were never configured here, with prefixes. Older backups have no such table. */
 function findUnknownBuckets(database: string, db: Database): string[] {
-  const sql = "SELECT DISTINCT rtrim(endpoint, '/') || '/' || bucket FROM file_storages"
+  const address = "rtrim(rtrim(endpoint, '/') || '/' || bucket || '/' || trim(prefix, '/'), '/')"
+  const sql = `SELECT DISTINCT ${address} FROM file_storages`
   const known = db.prepare(sql).pluck().all()
   const backup = new SqliteDatabase(database, { readonly: true })
   try {
@@ -425,8 +426,8 @@ function warningsFor(
   const buckets = missing.length > 0 ? findUnknownBuckets(databasePath, db).join(', ') : ''
   if (buckets) {
     warnings.push({
-      en: `The files of this backup were in a bucket (${buckets}). To get them, enter the same bucket in the settings after restoring. If another server uses it, its files stay unchanged.`,
-      zh: `该备份的文件保存在存储桶（${buckets}）中。如需取回，请在恢复后于设置中填写同一存储桶。若另有服务器在使用，其文件保持不变`,
+      en: `The files of this backup were in a bucket (${buckets}). To get them, enter the same bucket and prefix in the settings after restoring. If another server uses it, its files stay unchanged.`,
+      zh: `该备份的文件保存在存储桶（${buckets}）中。如需取回，请在恢复后于设置中填写同一存储桶和前缀。若另有服务器在使用，其文件保持不变`,
     })
   }
   if (lacksKey) {

@@ -48,6 +48,8 @@ vi.mock('./fileMover', async (original) => {
     },
   }
 })
+const { disk } = vi.hoisted(() => ({ disk: { free: 2 ** 40 } }))
+vi.mock('../data/freeBytes', () => ({ freeBytes: () => disk.free }))
 const mover = () => spies.get(server.dataFolder)?.mover as ReturnType<typeof createFileMover>
 const services = () => spies.get(server.dataFolder)?.services as Services
 function passMinute(): Promise<void> {
@@ -244,6 +246,21 @@ test('deletes objects of deleted files later if the bucket is down, or they are 
   expect(objects.has(next.key)).toBe(false)
 })
 
+test('files stay in the bucket while the disk is nearly full, so that notes can still be saved', async () => {
+  await configure(true)
+  const file = await upload('large')
+  await passMinute()
+  disk.free = 50 * 2 ** 20
+  expect((await admin.fetch(`/api/attachments/${file.id}`)).status).toBe(507)
+  await configure(false)
+  await passMinute()
+  expect(objects.has(file.key)).toBe(true)
+  expect(mover().lastFailure()?.en).toContain('too full')
+  disk.free = 2 ** 40
+  await passMinute()
+  expect([objects.has(file.key), mover().lastFailure(), await textOf(file.id)]).toEqual([false, undefined, 'large'])
+})
+
 let filename: string
 async function backUp(type: string): Promise<void> {
   filename = (await work<BackupEntry>('/backups', { type })).filename
@@ -341,7 +358,7 @@ test('the preview names a bucket that has files of the backup, but is unknown he
   await events['database backed up']()
   await events['new server']()
   const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
-  expect(dryRun.warnings).toContainEqual(expect.stringContaining(`${endpoint}/files`))
+  expect(dryRun.warnings).toContainEqual(expect.stringContaining(`(${endpoint}/files/notes)`))
 })
 
 test('a restored copy of another server sends nothing by itself, and leaves that server’s calendar file alone', async () => {

@@ -210,8 +210,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       await removeFrom(place, fileId)
     }
     const [target] = folders
-    if (!target) return
-    if (!place || !folders.includes(place) || (await sizeIn(place, fileId)) !== size) {
+    if (target && (!place || !folders.includes(place) || (await sizeIn(place, fileId)) !== size)) {
       const hash = createHash('md5')
       for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
       const key = objectKey(target, fileId)
@@ -219,8 +218,8 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       if ((await sizeIn(target, fileId)) !== size) throw new Error(`${key} did not arrive whole`)
       savePlace.run(fileId, target)
     }
-    await files.deleteLocalCopy(fileId)
-    lastFailure = undefined
+    if (target) await files.deleteLocalCopy(fileId)
+    if (target || place) lastFailure = undefined
   }
 
   let isMoving = false

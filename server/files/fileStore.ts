@@ -4,6 +4,11 @@ import { copyFile, link, mkdir, open, readdir, rename, rm, stat } from 'node:fs/
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { freeBytes } from '../data/freeBytes'
+import { HttpError } from '../httpError'
+
+/** Files from a bucket leave these bytes of the disk free, so that notes can still be saved. */
+const minFreeBytes = 100 * 2 ** 20
 
 /** A complete upload without an id. Call `commit` or `discard`. */
 export interface IncomingFile {
@@ -150,7 +155,15 @@ export function createFileStore(dataFolder: string) {
     return diskPath(id)
   }
 
-  const cacheRemote = async (id: string) => (await fetchRemote(id))?.commit(id)
+  async function cacheRemote(id: string): Promise<void> {
+    if (freeBytes(folder) < minFreeBytes + (remote?.sizeOf(id) ?? 0)) {
+      throw new HttpError(507, 'DISK_FULL', {
+        en: "The server's disk is too full for files from the bucket.",
+        zh: '服务器磁盘空间不足，无法从存储桶取回文件',
+      })
+    }
+    await (await fetchRemote(id))?.commit(id)
+  }
 
   /** A copy from object storage, which the caller has to discard. undefined: the file doesn't exist there. */
   async function fetchRemote(id: string): Promise<IncomingFile | undefined> {

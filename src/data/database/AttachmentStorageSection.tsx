@@ -143,9 +143,7 @@ export function AttachmentStorageSection() {
           </div>
         ))}
       </dl>
-      {isBucket && failure && (
-        <Notice message={{ kind: 'error', text: t('attachmentStorage.lastFailure', { reason: failure }) }} />
-      )}
+      {failure && <Notice message={{ kind: 'error', text: t('attachmentStorage.lastFailure', { reason: failure }) }} />}
       <details open={isBucket || undefined} className="group">
         <summary className="cursor-pointer text-secondary">
           {t('attachmentStorage.source') + t(`attachmentStorage.${source as 'settings' | 'env' | 'usual'}`)}
