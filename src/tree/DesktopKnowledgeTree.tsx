@@ -148,7 +148,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
       data-knowledge-tree-variant={variant}
       data-knowledge-tree-compact-toolbar={isCompact}
       data-sidebar-surface-active={isActive}
-      className={clsx('relative flex min-h-0 flex-1 flex-col', className)}
+      className={clsx('relative flex min-h-60 flex-1 flex-col', className)}
     >
       <TreeToolbar
         variant={variant}

@@ -45,7 +45,8 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
       aria-label={t('tree.heading')}
       data-unified-sidebar
       data-sidebar-variant={variant}
-      className="vibrancy-sidebar flex min-h-0 min-w-0 flex-1 flex-col bg-sidebar"
+      // On a low or enlarged page, the tree keeps its least height, and all of this scrolls.
+      className="vibrancy-sidebar flex min-h-0 min-w-0 flex-1 flex-col overflow-y-auto overflow-x-hidden bg-sidebar"
     >
       <header className="flex shrink-0 items-center pt-[calc(var(--safe-area-top,0px)+12px)] pr-2 pb-3 pl-4">
         <span className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">

@@ -196,7 +196,7 @@ function NavigatorView(props: TreeViewProps) {
       data-sorna-desktop-knowledge-tree={isDesktop ? 'quick-navigation' : undefined}
       data-knowledge-tree-compact-toolbar={isCompact}
       data-sidebar-surface-active={isActive}
-      className={clsx('relative flex min-h-0 flex-1 flex-col', className)}
+      className={clsx('relative flex min-h-60 flex-1 flex-col', className)}
     >
       <Tabs
         value={view}
