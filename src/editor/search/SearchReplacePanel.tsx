@@ -241,6 +241,7 @@ export function SearchReplacePanel({ open, requestCount = 0, onClose, editable =
       {editable && isReplacing && (
         <div className="flex items-center gap-1">
           <Input
+            autoFocus
             value={replacement}
             aria-label={t('searchReplace.replacePlaceholder')}
             placeholder={t('searchReplace.replacePlaceholder')}
