@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect } from 'react'
+import { isComposing } from '@/lib/isComposing'
 import { findWordEnd } from '@/lib/textWords'
 import { searchTerms } from '@/notes/highlight'
 import { isTouchDevice } from '@/platform/isTouchDevice'
@@ -37,10 +38,15 @@ export function useSearchResultHighlight(
     const stopScrolling = keepInView(surface, scrollToFirstMatch)
     const clearHighlights = () => {
       stopScrolling()
-      surface.removeEventListener('beforeinput', clearHighlights)
+      surface.removeEventListener('keydown', clearBeforeTyping)
       if (!editor.isDestroyed) dispatchSearch(editor, { query: '' })
     }
-    surface.addEventListener('beforeinput', clearHighlights)
+    // At `beforeinput`, Safari would lose the letter, because the text around the caret is drawn again.
+    const clearBeforeTyping = (event: KeyboardEvent) => {
+      const isShortcut = event.ctrlKey || event.metaKey
+      if ((event.key.length === 1 && !isShortcut) || isComposing(event)) clearHighlights()
+    }
+    surface.addEventListener('keydown', clearBeforeTyping)
     return clearHighlights
   }, [editor, query, noteId])
 
