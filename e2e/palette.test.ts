@@ -58,9 +58,10 @@ it.each([
   ['tiptap-json', 'zebra', 'yak'],
   ['markdown', 'goose', 'heron'],
 ])('lets the user write on behind each found word of an open %s note', async (format, first, second) => {
-  const { page } = await openNewNote(world, `Farm ${format}`, format)
+  const { page, note } = await openNewNote(world, `Farm ${format}`, format)
   await page.keyboard.type(`One ${first}, one ${second}.`)
-  await page.getByText('Synced').first().waitFor(patient)
+  const isSaved = async () => (await world.request<Note>(`/notes/${note.id}`)).contentText?.includes(second)
+  await expect.poll(isSaved, patient).toBe(true)
   for (const word of [first, second, second]) {
     await page.locator('[data-unified-sidebar] header').click()
     await page.keyboard.press('Control+k')
