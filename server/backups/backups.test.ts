@@ -158,7 +158,7 @@ test('restores a backup and then the state before the restore, with pictures and
   expect(existsSync(join(server.dataFolder, 'files', picture.id.slice(0, 2), picture.id))).toBe(true)
 })
 
-test('a restore keeps the current schedule and channels for backups', async () => {
+test('a restore keeps the current schedule and channels for backups, and brings them back after a factory reset', async () => {
   const { filename } = await work<BackupEntry>('/backups', { type: 'db-only' })
   const headers = { 'X-Sudo-Token': await sudo() }
   const webDav = { enabled: true, endpoint: 'https://dav.example.com', username: 'ada', password: 'kept' }
@@ -175,6 +175,16 @@ test('a restore keeps the current schedule and channels for backups', async () =
   const today = await settings()
   expect(today).toMatchObject({ webDav: { passwordSet: true }, mail: { hasPassword: true }, isOn: true })
   await restore(filename)
+  expect(await settings()).toEqual(today)
+
+  const latest = await work<BackupEntry>('/backups', { type: 'db-only' })
+  const before = server.app
+  const sudoHeaders = { 'X-Sudo-Token': await sudo() }
+  await admin.ask('/auth/factory-reset', { method: 'POST', body: { confirmText: 'RESET' }, headers: sudoHeaders })
+  await untilRestarted(before)
+  admin = await server.signIn()
+  await restore(latest.filename)
+  admin = await server.signIn()
   expect(await settings()).toEqual(today)
 })
 
@@ -269,6 +279,8 @@ test('a full backup moves a server to another machine, with accounts, pictures a
   const { body: backups } = await admin.ask<BackupEntry[]>('/backups')
   const replaced = backups.find(({ filename }) => filename.startsWith('pre-restore'))
   const restarting = server.app
+  const back = await work<{ dryRun: BackupRestorePlan }>(`/backups/${replaced?.filename}/restore?dryRun=1`)
+  expect(back.dryRun.warnings).toEqual(['Everyone has to sign in again.'])
   await work(`/backups/${replaced?.filename}/restore?dryRun=0`)
   await untilRestarted(restarting)
   admin = await server.signIn('admin', 'another-password')

@@ -8,7 +8,7 @@ import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/ad
 import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
-import { clientVersionColumns, encryptedDataDeletions, restoreStatements } from '../data/afterRestore'
+import { clientVersionColumns, type DataOrigin, encryptedDataDeletions, restoreStatements } from '../data/afterRestore'
 import {
   beginDatabaseSwap,
   commitDatabaseSwap,
@@ -47,7 +47,7 @@ interface CheckedBackup {
   databasePath: string
   inspection: Inspection
   archive?: Archive
-  isFromOtherServer: boolean
+  origin: DataOrigin
   /** The other server's key from its full backup, or an earlier one of this server. */
   otherKey?: Buffer
   /** The backup's secrets can't be decrypted. */
@@ -100,7 +100,7 @@ export function createRestorer(services: Services, store: BackupStore) {
       const inspection = await inspectDatabase(databasePath, { isCopy: true, isThorough: true })
       requireKnownSchema(inspection)
       const key = await archive?.entries.get(keyInZip)?.bytes()
-      return { databasePath, inspection, archive, ...readOrigin(databasePath, key), cleanUp }
+      return { databasePath, inspection, archive, ...readOrigin(filename, databasePath, key), cleanUp }
     } catch (error) {
       await cleanUp()
       if (error instanceof HttpError) throw error
@@ -123,19 +123,19 @@ export function createRestorer(services: Services, store: BackupStore) {
 
   /** A server that has restored another one's backup has the same key, but its own folder in buckets. */
   function readOrigin(
+    filename: string,
     database: string,
     key: Buffer | undefined,
-  ): Pick<CheckedBackup, 'isFromOtherServer' | 'otherKey' | 'lacksKey'> {
+  ): Pick<CheckedBackup, 'origin' | 'otherKey' | 'lacksKey'> {
     const backup = new SqliteDatabase(database, { readonly: true })
     try {
       const fingerprint = readSetting(backup, keyFingerprintSetting)
       const hasOtherKey = key ? !key.equals(readFileSync(keyPath)) : fingerprint !== keyFingerprint(secrets)
       const otherKey = hasOtherKey ? (key ?? readFormerKey(fingerprint)) : undefined
-      return {
-        isFromOtherServer: hasOtherKey || readStorageFolders(backup)[0] !== readStorageFolders(db)[0],
-        otherKey,
-        lacksKey: hasOtherKey && !otherKey,
-      }
+      const lacksKey = hasOtherKey && !otherKey
+      const isFromHere = !hasOtherKey && readStorageFolders(backup)[0] === readStorageFolders(db)[0]
+      const isReplacedHere = filename.startsWith('pre-restore') && !lacksKey
+      return { origin: isFromHere ? 'here' : isReplacedHere ? 'beforeTrial' : 'elsewhere', otherKey, lacksKey }
     } finally {
       backup.close()
     }
@@ -265,14 +265,14 @@ export function createRestorer(services: Services, store: BackupStore) {
 
   /** Migrates the restored database, and adds what it takes over from the current one (`restoreStatements`). */
   function adaptDatabase(path: string, checked: CheckedBackup, preRestore: string): void {
-    const { isFromOtherServer, otherKey, lacksKey } = checked
+    const { origin, otherKey, lacksKey } = checked
     const next = new SqliteDatabase(path)
     try {
       next.pragma('foreign_keys = OFF')
       migrate(next, migrations)
       next.prepare('ATTACH ? AS old').run(join(settings.dataFolder, 'sorna-note.db'))
       next.transaction(() => {
-        for (const statement of restoreStatements({ isFromOtherServer })) next.exec(statement)
+        for (const statement of restoreStatements(origin)) next.exec(statement)
         takeOverStorageFolders(next, db, { hasOtherKey: lacksKey || otherKey !== undefined })
         if (otherKey) sealStorageSecrets(next)
         raiseVersions(next)
@@ -405,7 +405,7 @@ function findUnknownBuckets(database: string, db: Database): string[] {
 
 function warningsFor(
   missing: readonly string[],
-  { databasePath, isFromOtherServer, lacksKey }: CheckedBackup,
+  { databasePath, origin, lacksKey }: CheckedBackup,
   db: Database,
 ): LocalizedText[] {
   const warnings: LocalizedText[] = []
@@ -417,7 +417,9 @@ function warningsFor(
       zh: `恢复后将缺少以下文件（共 ${missing.length} 个），它们既不在该备份中，也不在本服务器上：\n${names}${more > 0 ? `\n以及另外 ${more} 个` : ''}`,
     })
   }
-  if (isFromOtherServer) {
+  if (origin === 'beforeTrial')
+    warnings.push({ en: 'Everyone has to sign in again.', zh: '恢复后所有人都需要重新登录' })
+  if (origin === 'elsewhere') {
     warnings.push({
       en: 'This backup comes from another server. Everyone has to sign in again. Exports of calendars, and the sending of automatic backups, stay off until you turn them on here.',
       zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录。日历导出和自动备份的发送保持关闭，需在此重新开启',

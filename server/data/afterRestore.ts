@@ -23,21 +23,31 @@ const folderSettings = "(key LIKE 'backup.directory%' OR key LIKE 'storage.%')"
 const backupSettings = "(key LIKE 'backup.%' OR key LIKE 'storage.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
 
 /**
+ * Where restored data come from: from this server, from another one, or from this one before it tried out another one's
+ * backup. The last are complete again, including what they send and publish.
+ */
+export type DataOrigin = 'here' | 'elsewhere' | 'beforeTrial'
+
+/**
  * The SQL that adapts a restored database (`main`) to this server, with the replaced one attached as `old`. All other
  * tables stay as in the backup. Foreign keys don't cascade here: delete referring rows first, or later backups fail
  * their integrity check.
  */
-export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: boolean }): readonly string[] {
+export function restoreStatements(origin: DataOrigin): readonly string[] {
+  const isFromHere = origin === 'here'
+  const isFromElsewhere = origin === 'elsewhere'
   return [
     // Sessions in the backup may have ended since. Current ones continue, unless the users come from another server.
     'DELETE FROM main.sessions',
-    isFromOtherServer ? '' : copyFromOld('sessions', 'userId IN (SELECT id FROM main.users)'),
+    isFromHere ? copyFromOld('sessions', 'userId IN (SELECT id FROM main.users)') : '',
     // Where files and backups are stored, schedule and channels, and the files that are only kept for backups.
-    `DELETE FROM main.settings WHERE ${isFromOtherServer ? folderSettings : backupSettings}`,
-    copyFromOld('settings', isFromOtherServer ? folderSettings : backupSettings),
+    `DELETE FROM main.settings WHERE ${folderSettings}`,
+    // After a factory reset, there are none, and those of the backup remain.
+    isFromHere ? `DELETE FROM main.settings WHERE ${backupSettings} AND key IN (SELECT key FROM old.settings)` : '',
+    copyFromOld('settings', isFromHere ? backupSettings : folderSettings),
     // The other server goes on sending its backups.
-    isFromOtherServer ? turnOff('backup.schedule', 'emailOnSuccess') : '',
-    isFromOtherServer ? turnOff('webdav.server', 'uploadOnAutoBackup') : '',
+    isFromElsewhere ? turnOff('backup.schedule', 'emailOnSuccess') : '',
+    isFromElsewhere ? turnOff('webdav.server', 'uploadOnAutoBackup') : '',
     'DELETE FROM main.kept_files',
     copyFromOld('kept_files', '1'),
     // Files stay in the storage where this server has them.
@@ -53,18 +63,18 @@ export function restoreStatements({ isFromOtherServer }: { isFromOtherServer: bo
     `UPDATE main.access_tokens SET revokedAt = COALESCE(revokedAt,
        (SELECT revokedAt FROM old.access_tokens AS token WHERE token.id = main.access_tokens.id))`,
     // The same for calendar addresses that were reset or turned off.
-    isFromOtherServer
-      ? ''
-      : `UPDATE main.task_calendars SET sealedToken = feed.sealedToken, tokenHash = feed.tokenHash,
+    isFromHere
+      ? `UPDATE main.task_calendars SET sealedToken = feed.sealedToken, tokenHash = feed.tokenHash,
            enabled = MIN(main.task_calendars.enabled, feed.enabled)
-         FROM old.task_calendars AS feed WHERE feed.id = main.task_calendars.id`,
+         FROM old.task_calendars AS feed WHERE feed.id = main.task_calendars.id`
+      : '',
     // This server exports the same calendars as before. All others stay off, since another server may export them.
     // Without `storedHash`, its files stay.
-    'UPDATE main.task_calendar_copies SET enabled = 0, storedHash = NULL',
-    isFromOtherServer
-      ? ''
-      : `INSERT OR REPLACE INTO main.task_calendar_copies
-         SELECT * FROM old.task_calendar_copies WHERE feedId IN (SELECT id FROM main.task_calendars)`,
+    origin === 'beforeTrial' ? '' : 'UPDATE main.task_calendar_copies SET enabled = 0, storedHash = NULL',
+    isFromHere
+      ? `INSERT OR REPLACE INTO main.task_calendar_copies
+         SELECT * FROM old.task_calendar_copies WHERE feedId IN (SELECT id FROM main.task_calendars)`
+      : '',
     // Stored responses of idempotent requests, which belong to the replaced state.
     'DELETE FROM main.block_patches',
     'DELETE FROM main.kept_answer_things',
