@@ -26,10 +26,10 @@ export function useOneLine(field: RefObject<HTMLTextAreaElement | null>): void {
   useEffect(() => {
     const joinLines = (event: InputEvent) => {
       const isLineBreak = event.inputType === 'insertLineBreak'
-      if (!isLineBreak && !event.data?.includes('\n')) return
+      if (!isLineBreak && !/[\r\n]/.test(event.data ?? '')) return
       event.preventDefault()
       // Text inserted by this command can be undone.
-      if (event.data) document.execCommand('insertText', false, event.data.replaceAll('\n', ' '))
+      if (event.data) document.execCommand('insertText', false, event.data.replaceAll(/\r\n?|\n/g, ' '))
     }
     const area = field.current
     area?.addEventListener('beforeinput', joinLines)
