@@ -17,6 +17,8 @@ interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
 /** Milliseconds: lifetime of unused local copies, interval between the rounds. */
 const localCopyLifetime = 60 * 60_000
 const roundInterval = 60_000
+/** Bytes. If the disk has no space for them, unused local copies are deleted at once. */
+const minFreeForCopies = 400 * 2 ** 20
 /** Maximum number of files moved per round in each direction. */
 const batchSize = 200
 
@@ -266,7 +268,8 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       const unplaced = selectUnplaced.all(folders.length > 0 ? batchSize : 20 * batchSize)
       await moveAll(unplaced.filter((fileId) => !isLost(fileId)))
       if (folders.length === 0) return
-      await moveAll(await files.findUnused(Math.max(startedAt, Date.now() - localCopyLifetime), isInBucket))
+      const lifetime = files.isFull(minFreeForCopies) ? 0 : localCopyLifetime
+      await moveAll(await files.findUnused(Math.max(startedAt, Date.now() - lifetime), isInBucket))
     } catch (error) {
       reportFailure(error)
     } finally {

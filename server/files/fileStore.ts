@@ -155,8 +155,11 @@ export function createFileStore(dataFolder: string) {
     return diskPath(id)
   }
 
+  /** Whether the disk has no space for another `size` bytes from a bucket. */
+  const isFull = (size: number) => freeBytes(folder) < minFreeBytes + size
+
   async function cacheRemote(id: string): Promise<void> {
-    if (freeBytes(folder) < minFreeBytes + (remote?.sizeOf(id) ?? 0)) {
+    if (isFull(remote?.sizeOf(id) ?? 0)) {
       throw new HttpError(507, 'DISK_FULL', {
         en: "The server's disk is too full for files from the bucket.",
         zh: '服务器磁盘空间不足，无法从存储桶取回文件',
@@ -198,6 +201,7 @@ export function createFileStore(dataFolder: string) {
     diskPath,
     localPath,
     fetchRemote,
+    isFull,
     findUnused,
     /** Deletes the local copy of a file that is in a bucket. Open downloads aren't interrupted. */
     deleteLocalCopy: (id: string) => rm(diskPath(id), { force: true }),
