@@ -88,12 +88,22 @@ export function livePreview(portals: BlockPortals): Extension {
   return [field, keys, furtherClicks, updateTargets]
 }
 
+/** The latest press on a rendered block. Firefox doesn't count it as a first click, because its element is replaced. */
+let blockPress = { timeStamp: Number.NEGATIVE_INFINITY, clientX: 0, clientY: 0 }
+/** Milliseconds between two presses. */
+const doubleClickTime = 500
+
 /** Before the other styles, one of which selects the line at the mouse. */
 const furtherClicks = Prec.high(
-  EditorView.mouseSelectionStyle.of((view, { detail, clientX, clientY }) => {
-    let range = findClicked(view.state, detail)
-    const position = view.posAtCoords({ x: clientX, y: clientY }, false)
-    if (detail < 2 || (position >= range.from && position <= range.to)) return null
+  EditorView.mouseSelectionStyle.of((view, event) => {
+    const { clientX: x, clientY: y, timeStamp } = event
+    const isSecond =
+      timeStamp - blockPress.timeStamp < doubleClickTime &&
+      Math.hypot(x - blockPress.clientX, y - blockPress.clientY) < 5
+    const clicks = Math.max(event.detail, isSecond ? 2 : 1)
+    let range = findClicked(view.state, clicks)
+    const position = view.posAtCoords({ x, y }, false)
+    if (clicks < 2 || (event.detail > 1 && position >= range.from && position <= range.to)) return null
     return {
       get: () => EditorSelection.create([range]),
       update({ changes }) {
@@ -217,6 +227,7 @@ export class BlockWidget extends WidgetType {
         view.dispatch({ selection: findClicked(view.state, event.detail) })
         return
       }
+      blockPress = event
       const anchor = findClickPosition(view.state, element, event)
       // The source has other line heights. The clicked line stays under the mouse, so a double click selects its word.
       const top = findScroller(view)?.getBoundingClientRect().top ?? 0
