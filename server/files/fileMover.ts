@@ -304,7 +304,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   async function test(): Promise<void> {
     const [id] = folders
-    if (!id) throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
+    if (!id) throw invalid('Please enter endpoint and bucket, and turn it on.', '请填写 Endpoint 和 Bucket，并启用')
     try {
       // The configured prefix: the key of a placeholder file without its own path.
       await (await connect(id)).test(objectKey(id, 'xx').replace(/xx\/xx$/, ''))

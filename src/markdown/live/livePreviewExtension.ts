@@ -88,8 +88,11 @@ export function livePreview(portals: BlockPortals): Extension {
   return [field, keys, furtherClicks, updateTargets]
 }
 
-/** The latest press on a rendered block. Firefox doesn't count it as a first click, because its element is replaced. */
-let blockPress = { timeStamp: Number.NEGATIVE_INFINITY, clientX: 0, clientY: 0 }
+/**
+ * The latest press on a rendered block, and the caret that it has set. Firefox may not count it as a first click, because
+ * its element is replaced, and moves the caret at the second one.
+ */
+let blockPress = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0, caret: 0 }
 /** Milliseconds between two presses. */
 const doubleClickTime = 500
 
@@ -97,13 +100,11 @@ const doubleClickTime = 500
 const furtherClicks = Prec.high(
   EditorView.mouseSelectionStyle.of((view, event) => {
     const { clientX: x, clientY: y, timeStamp } = event
-    const isSecond =
-      timeStamp - blockPress.timeStamp < doubleClickTime &&
-      Math.hypot(x - blockPress.clientX, y - blockPress.clientY) < 5
+    const isSecond = timeStamp - blockPress.time < doubleClickTime && Math.hypot(x - blockPress.x, y - blockPress.y) < 5
     const clicks = Math.max(event.detail, isSecond ? 2 : 1)
-    let range = findClicked(view.state, clicks)
+    let range = findClicked(view.state, clicks, isSecond ? blockPress.caret : undefined)
     const position = view.posAtCoords({ x, y }, false)
-    if (clicks < 2 || (event.detail > 1 && position >= range.from && position <= range.to)) return null
+    if (clicks < 2 || (!isSecond && position >= range.from && position <= range.to)) return null
     return {
       get: () => EditorSelection.create([range]),
       update({ changes }) {
@@ -117,10 +118,10 @@ const furtherClicks = Prec.high(
  * What a double or triple click selects: the word or line at the caret. The first click has shown the source of its
  * block, so that other text may be below the mouse.
  */
-function findClicked(state: EditorState, clicks: number): SelectionRange {
-  const { main } = state.selection
-  if (clicks === 2) return state.wordAt(main.head) ?? main
-  const { from, to } = state.doc.lineAt(main.head)
+function findClicked(state: EditorState, clicks: number, caret = state.selection.main.head): SelectionRange {
+  const position = Math.min(caret, state.doc.length)
+  if (clicks === 2) return state.wordAt(position) ?? EditorSelection.cursor(position)
+  const { from, to } = state.doc.lineAt(position)
   return EditorSelection.range(from, to)
 }
 
@@ -227,8 +228,8 @@ export class BlockWidget extends WidgetType {
         view.dispatch({ selection: findClicked(view.state, event.detail) })
         return
       }
-      blockPress = event
       const anchor = findClickPosition(view.state, element, event)
+      blockPress = { time: event.timeStamp, x: event.clientX, y: event.clientY, caret: anchor }
       // The source has other line heights. The clicked line stays under the mouse, so a double click selects its word.
       const top = findScroller(view)?.getBoundingClientRect().top ?? 0
       const yMargin = event.clientY - top - view.defaultLineHeight / 2
