@@ -34,7 +34,7 @@ function useIsNoteDrawn(): boolean {
   )
   const [isDrawn, setDrawn] = useState(!isOtherOpening)
   if (!isDrawn && !isOtherOpening) setDrawn(true)
-  return isDrawn || !isOtherOpening
+  return isDrawn
 }
 
 function EmptyScreen() {
