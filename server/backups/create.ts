@@ -57,6 +57,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
         type === 'full' ? fullParts(dbCopy, inspection, onProgress) : databaseOnlyParts(dbCopy, inspection),
       )
       await moveFile(temp, join(folder, filename))
+      store.addOwn(filename)
       const entry = await store.findEntry(folder, filename)
       if (!entry) throw new Error('The backup could not be read again.')
       return entry
@@ -100,9 +101,12 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
       const fetched = existsSync(files.diskPath(id)) ? undefined : await files.fetchRemote(id)
       const path = fetched ? join(files.folder, fetched.relativePath) : files.diskPath(id)
       // Stored without compression, since most are pictures.
-      if (existsSync(path)) yield { name: `files/${files.relativePath(id)}`, path, isCompressed: true }
-      else missing.push(id)
-      await fetched?.discard()
+      try {
+        if (existsSync(path)) yield { name: `files/${files.relativePath(id)}`, path, isCompressed: true }
+        else missing.push(id)
+      } finally {
+        await fetched?.discard()
+      }
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: storedFiles.length, message: '' })
     }
     yield createManifestPart(inspection, missing)
@@ -111,13 +115,13 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
   return { make, isRunning: () => isRunning }
 }
 
-/** Deletes incomplete backups of stopped servers. Files that are newer than this process may be uploads in progress. */
+/** Deletes incomplete backups. Those of the last day may be in progress, also on another server with the same folder. */
 async function deleteIncompleteBackups(folder: string): Promise<void> {
-  const startedAt = Date.now() - process.uptime() * 1000
+  const latest = Date.now() - 86_400_000
   for (const name of await readdir(folder)) {
     if (!/^\.making-|\.part$/.test(name)) continue
     const path = join(folder, name)
-    if ((await stat(path)).mtimeMs < startedAt) await rm(path, { force: true })
+    if ((await stat(path)).mtimeMs < latest) await rm(path, { force: true })
   }
 }
 

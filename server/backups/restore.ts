@@ -39,6 +39,7 @@ import {
   manifestInZip,
   notABackup,
   otherDiskSetting,
+  ownBackupsSetting,
   readManifest,
 } from './store'
 
@@ -134,8 +135,8 @@ export function createRestorer(services: Services, store: BackupStore) {
       const otherKey = hasOtherKey ? (key ?? readFormerKey(fingerprint)) : undefined
       const lacksKey = hasOtherKey && !otherKey
       const isFromHere = !hasOtherKey && readStorageFolders(backup)[0] === readStorageFolders(db)[0]
-      const isReplacedHere = filename.startsWith('pre-restore') && !lacksKey
-      return { origin: isFromHere ? 'here' : isReplacedHere ? 'beforeTrial' : 'elsewhere', otherKey, lacksKey }
+      const isMadeHere = store.isOwn(filename) && !lacksKey
+      return { origin: isFromHere ? 'here' : isMadeHere ? 'beforeTrial' : 'elsewhere', otherKey, lacksKey }
     } finally {
       backup.close()
     }
@@ -212,6 +213,7 @@ export function createRestorer(services: Services, store: BackupStore) {
         await copyFile(keyPath, join(formerKeysFolder, keyFingerprint(secrets)))
         await writeFile(newKeyPath(settings.dataFolder), checked.otherKey, { mode: 0o600, flush: true })
       }
+      store.addOwn(preRestore)
       adaptDatabase(nextPath, checked, preRestore)
       const result = buildResult(preRestore)
       commitDatabaseSwap(settings.dataFolder, {
@@ -324,6 +326,7 @@ export function createRestorer(services: Services, store: BackupStore) {
       migrate(next, migrations)
       // Existing backups remain available.
       for (const key of [directorySetting, otherDiskSetting]) writeSetting(next, key, readSetting(db, key))
+      writeSetting(next, ownBackupsSetting, JSON.stringify(store.ownNames()))
       takeOverStorageFolders(next, db, { hasOtherKey: false })
       next.close()
       commitDatabaseSwap(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })

@@ -29,7 +29,7 @@ function start(settings: Partial<typeof defaultSchedule>) {
     },
   } as unknown as BackupMaker
   const store = {
-    list: async () => (disk.isThere ? [...made] : []),
+    listOwn: async () => (disk.isThere ? [...made] : []),
     remove: async (filename: string) => {
       made.splice(
         made.findIndex((one) => one.filename === filename),

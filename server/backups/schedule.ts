@@ -66,7 +66,9 @@ export function createSchedule(
   }
 
   async function findLastAutomaticBackup(now: Date): Promise<BackupEntry | undefined> {
-    return (await store.list()).find((backup) => backup.filename.startsWith('auto-') && !isDatedInFuture(backup, now))
+    return (await store.listOwn()).find(
+      (backup) => backup.filename.startsWith('auto-') && !isDatedInFuture(backup, now),
+    )
   }
 
   async function isDue(schedule: AutoBackupSettings, now: Date): Promise<boolean> {
@@ -98,7 +100,7 @@ export function createSchedule(
 
   /** Deletes the oldest automatic backups of the database. Always keeps the newest one. */
   async function prune(keepCount: number): Promise<void> {
-    const automatic = (await store.list()).filter(
+    const automatic = (await store.listOwn()).filter(
       ({ filename, type }) => filename.startsWith('auto-') && type === 'db-only',
     )
     for (const { filename } of automatic.slice(Math.max(1, keepCount))) await store.remove(filename)

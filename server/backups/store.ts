@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, existsSync, statSync } from 'node:fs'
+import { createWriteStream, existsSync, readdirSync, statSync } from 'node:fs'
 import { access, constants, copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
@@ -12,6 +12,7 @@ import { freeBytes } from '../data/freeBytes'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { openZip } from '../files/zip'
 import { HttpError, notFound } from '../httpError'
+import { parseStoredJson } from '../requests/json'
 import type { Services } from '../services'
 import { countRows, inspectDatabase } from './inspect'
 
@@ -36,6 +37,9 @@ export const keyInZip = 'secret.key'
 export const directorySetting = 'backup.directory'
 /** The backup folder, if it was on another disk than the data when it was last used. */
 export const otherDiskSetting = 'backup.directory.otherDisk'
+/** The names of the backups made here. Other servers may use the same folder. Like the folder, it outlasts restores. */
+export const ownBackupsSetting = 'backup.directory.own'
+const maxOwnNames = 1000
 /** Milliseconds by which the clocks of network disks may differ. */
 const clockTolerance = 60_000
 
@@ -88,6 +92,26 @@ export function createBackupStore({ settings, db, files }: Services) {
     })
     const sortDate = (backup: BackupEntry) => (isDatedInFuture(backup) ? '' : backup.createdAt)
     return entries.sort((a, b) => sortDate(b).localeCompare(sortDate(a)) || b.filename.localeCompare(a.filename))
+  }
+
+  /** Includes those on other disks, which may be used in turn. */
+  function ownNames(): string[] {
+    const stored = readSetting(db, ownBackupsSetting)
+    if (stored) return parseStoredJson<string[]>(stored)
+    // Without this list, servers shared no folder.
+    return existsSync(folder()) ? readdirSync(folder()).filter(isBackup) : []
+  }
+
+  const isOwn = (filename: string) => ownNames().includes(filename)
+
+  /** Without those of other servers. Newest first. */
+  async function listOwn(): Promise<BackupEntry[]> {
+    const names = new Set(ownNames())
+    return (await list()).filter(({ filename }) => names.has(filename))
+  }
+
+  function addOwn(filename: string): void {
+    writeSetting(db, ownBackupsSetting, JSON.stringify([...ownNames(), filename].slice(-maxOwnNames)))
   }
 
   async function findEntry(path: string, filename: string): Promise<BackupEntry | undefined> {
@@ -193,6 +217,10 @@ export function createBackupStore({ settings, db, files }: Services) {
     createFilename,
     receive,
     list,
+    listOwn,
+    isOwn,
+    ownNames,
+    addOwn,
     find,
     remove,
     isWritable,

@@ -1394,4 +1394,9 @@ export const migrations: readonly Migration[] = [
          WHERE title GLOB '*[' || char(768) || '-' || char(879) || char(1619) || '-' || char(1621)
            || char(4352) || '-' || char(4607) || char(12441) || char(12442) || ']*'`,
   },
+  // Older servers know their backups by the folder. New ones may share it with others.
+  {
+    name: 'own backups',
+    up: `INSERT INTO settings (key, value) SELECT 'backup.directory.own', '[]' WHERE NOT EXISTS (SELECT 1 FROM users)`,
+  },
 ]

@@ -61,7 +61,7 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const { count, reason, notSent } = schedule.readFailures()
     const localize = localizerFor(request)
     // Uploaded backups and those made before a restore don't contain the latest data.
-    const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isDatedInFuture(one))
+    const last = (await store.listOwn()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isDatedInFuture(one))
     const hours = last ? Math.max(0, Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
     const interval = plan.mode === 'daily' ? 24 : plan.intervalHours
     return {
