@@ -77,7 +77,10 @@ export function createWebDavChannel({ db, secrets }: Services) {
   }
 
   function clear(): WebDavConfig {
-    db.prepare('DELETE FROM settings WHERE key IN (?, ?, ?)').run(webDavSetting, passwordSetting, statusSetting)
+    // Not deleted: a restore would take them from the backup, as after a factory reset.
+    writeSetting(db, webDavSetting, 'null')
+    writeSetting(db, passwordSetting, '')
+    writeSetting(db, statusSetting, '{}')
     return read()
   }
 
