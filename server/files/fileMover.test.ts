@@ -14,9 +14,11 @@ import type { createFileMover } from './fileMover'
 /** Buckets in memory. The one named "refused" accepts no key. */
 const objects = new Map<string, Buffer>()
 let isDown = false
+/** The beginning of an address at which the buckets no longer answer. */
+let formerHost: string | undefined
 let onUpload = async () => {}
 const bucket = createServer((request, response) => {
-  if (isDown) return void request.socket.destroy()
+  if (isDown || (formerHost && request.headers.host?.startsWith(formerHost))) return void request.socket.destroy()
   const key = decodeURIComponent((request.url ?? '').split('?')[0] ?? '')
   if (key.startsWith('/refused/')) return void response.writeHead(403).end()
   const chunks: Buffer[] = []
@@ -388,4 +390,23 @@ test('a restored copy of another server sends nothing by itself, and leaves that
   })
   await admin.ask(`${targets}/${target.id}`, { method: 'DELETE' })
   expect(objects.size).toBe(1)
+})
+
+test('moves all files when the bucket has a new address, and the former one no longer answers', async () => {
+  await startOver()
+  await configure(true)
+  const uploads = await Promise.all(['a', 'b', 'c'].map(upload))
+  await passMinute()
+  expect(objects.size).toBe(3)
+  formerHost = '127.0.0.1'
+  await configure(true, 'files', endpoint.replace('127.0.0.1', 'localhost'))
+  try {
+    expect(await Promise.all(uploads.map(({ id }) => textOf(id)))).toEqual(['a', 'b', 'c'])
+    await mover().runRound()
+    const places = services().db.prepare('SELECT COUNT(*), COUNT(DISTINCT storageId) FROM file_places').raw().get()
+    expect(places).toEqual([3, 1])
+    expect(await mover().check(10, ({ en }) => en)).toMatchObject({ ok: true, exists: 3 })
+  } finally {
+    formerHost = undefined
+  }
 })

@@ -62,8 +62,8 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   /** What the storage said at the last attempt to use it, if that failed. */
   let lastFailure: LocalizedText | undefined
-  /** Earlier buckets that don't answer. They aren't searched again until the next round. */
-  const unreachableStorages = new Set<string>()
+  /** Earlier buckets that don't answer, with their errors. They aren't asked again until the next round. */
+  const unreachableStorages = new Map<string, unknown>()
   /** Files that no bucket has. The rounds skip them until the settings change, or the server restarts. */
   const lostFiles = new Set<string>()
   /** Ids of the configured bucket's folders, this server's own first. Empty: files belong on the disk. */
@@ -145,6 +145,18 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   const sizeIn = async (storageId: string, fileId: string) =>
     (await connect(storageId)).sizeOf(objectKey(storageId, fileId))
 
+  /** An earlier bucket that is gone keeps its copies, so that its files can still move. */
+  async function isReachable(storageId: string, fileId: string): Promise<boolean> {
+    if (unreachableStorages.has(storageId)) return false
+    return sizeIn(storageId, fileId).then(
+      () => true,
+      (error) => {
+        if (!isRefusal(error)) unreachableStorages.set(storageId, error)
+        return false
+      },
+    )
+  }
+
   const removeFrom = async (storageId: string, fileId: string) =>
     (await connect(storageId)).remove(objectKey(storageId, fileId))
 
@@ -155,15 +167,14 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     const place = selectPlace.get(fileId)
     let failure: unknown
     for (const storageId of new Set([...(place ? [place] : []), ...folders, ...selectStorageIds.all()])) {
-      if (storageId !== place && unreachableStorages.has(storageId)) continue
       try {
+        if (unreachableStorages.has(storageId)) throw unreachableStorages.get(storageId)
         const size = await sizeIn(storageId, fileId)
         if (size !== undefined) return { storageId, size }
       } catch (error) {
-        // For access keys that can't list objects, this is also the response for missing ones.
-        const isRefused = (error as HttpError).code === 'STORAGE_REFUSED'
-        if (storageId === place || (folders.includes(storageId) && !isRefused)) failure = error
-        else if (!isRefused) unreachableStorages.add(storageId)
+        const isCurrent = folders.includes(storageId)
+        if (!isRefusal(error) && !isCurrent) unreachableStorages.set(storageId, error)
+        if (storageId === place || (isCurrent && !isRefusal(error))) failure = error
       }
     }
     if (failure) throw failure
@@ -209,7 +220,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     if (place && !folders.includes(place)) {
       deletePlace.run(fileId)
       // Before the upload: the new settings may describe the same bucket in other words.
-      await removeFrom(place, fileId)
+      if (await isReachable(place, fileId)) await removeFrom(place, fileId)
     }
     const [target] = folders
     if (target && (!place || !folders.includes(place) || (await sizeIn(place, fileId)) !== size)) {
@@ -237,6 +248,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     try {
       for (const fileId of fileIds) {
         if (files.areRemovalsPostponed()) return
+        if (isAbsent(fileId) && unreachableStorages.has(selectPlace.get(fileId) ?? '')) continue
         await move(fileId)
       }
     } catch (error) {
@@ -326,3 +338,6 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     stop: () => clearInterval(timer),
   }
 }
+
+/** For access keys that can't list objects, this is also the response for missing ones. */
+const isRefusal = (error: unknown) => (error as HttpError).code === 'STORAGE_REFUSED'
