@@ -90,7 +90,9 @@ export function BackupTab({ isAdmin, userEmail }: { isAdmin: boolean; userEmail:
   const remove = async ({ filename }: BackupEntry) => {
     const isAgreed = await showConfirmDialog({
       title: t('dataManager.backup.deleteConfirm'),
-      description: filename,
+      description: filename.startsWith('pre-restore')
+        ? `${filename}\n${t('dataManager.backup.deleteWayBack')}`
+        : filename,
       confirmText: t('common.delete'),
       danger: true,
     })
