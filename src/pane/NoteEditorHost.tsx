@@ -1,9 +1,8 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
-import { forgetNewNote, provideEditorCheck } from '@/notes/newNote'
+import { forgetNewNote } from '@/notes/newNote'
 import { useAppValue } from '@/shell/store'
-import { EditorPane, NoteScreen } from './EditorPane'
+import { EditorPane } from './EditorPane'
 import { type EditorMode, getEditorKind, getEditorModeForKind, paneKeyOf, setEditorModeOverride } from './editorMode'
-import { MarkdownEditor, RichTextEditor } from './editors'
 import { HeadingSplitHost } from './headingSplit/HeadingSplitHost'
 
 /** The editor column. Mounts a new pane whenever the note or its editor kind changes. */
@@ -13,7 +12,6 @@ export function NoteEditorHost() {
     return { key: paneKeyOf(activeNote), mode: getEditorModeForKind(getEditorKind(activeNote)) }
   })
   const noteId = useAppValue(({ activeNote }) => activeNote?.id)
-  useEffect(() => provideEditorCheck(isEditorLoaded), [])
   useEffect(() => (noteId ? () => forgetNewNote(noteId) : undefined), [noteId])
   return (
     <>
@@ -22,9 +20,6 @@ export function NoteEditorHost() {
     </>
   )
 }
-
-const isEditorLoaded = (contentFormat?: string) =>
-  NoteScreen.isLoaded() && (contentFormat === 'markdown' ? MarkdownEditor : RichTextEditor).isLoaded()
 
 function PaneInMode({ mode }: { mode: EditorMode | null }) {
   // Set before the children render, and again after the previous pane's cleanup has cleared it.

@@ -31,7 +31,7 @@ import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { excerptNoteContent, notePlainText } from '@/notes/journals/excerpt'
 import { getOrCreateJournal, type JournalScope, resolveJournalScope } from '@/notes/journals/journals'
-import { catchEarlyTyping, registerNewNote, takeEarlyTyping } from '@/notes/newNote'
+import { registerNewNote } from '@/notes/newNote'
 import { spaceNotebookId } from '@/notes/notebookPaths'
 import { createNoteAtOnce } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -103,7 +103,6 @@ export function DailyJournalView({
   const openJournal = async () => {
     setOpening(true)
     const startsWriting = canWrite && !note?.contentText
-    if (startsWriting) catchEarlyTyping()
     try {
       const entry = await getOrCreateJournal(selectedDate, scope)
       const journal = await api.getNote(entry.id)
@@ -114,7 +113,6 @@ export function DailyJournalView({
         : (['dailyRecords.opened', 'dailyRecords.created'] as const)
       toast.success(t(entry.existed ? openedKey : createdKey))
     } catch (error) {
-      takeEarlyTyping()
       toast.error(failureMessage(error, 'dailyRecords.createFailed'))
     }
     setOpening(false)

@@ -6,8 +6,7 @@ import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { createNoteAtOnce } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { findDefaultNotebook } from '../lockedNotebooks'
-import { canWriteAtOnce, catchEarlyTyping, isNewNote, registerNewNote, takeEarlyTyping } from '../newNote'
+import { registerNewNote } from '../newNote'
 import type { NoteContext } from './context'
 import { resolveDefaultNotebook } from './defaultNotebook'
 import { type OpenNoteOptions, openNote } from './openNote'
@@ -36,12 +35,8 @@ export async function createNote(
   options: CreateNoteOptions = {},
 ): Promise<Note | null> {
   if (options.hasText) return createAndOpenNote(context, fields, options)
-  const hasFolder = fields.notebookId ?? findDefaultNotebook(context.getState())
-  if (!pendingCreation && !(hasFolder && canWriteAtOnce(fields.contentFormat))) catchEarlyTyping()
-  pendingCreation ??= createAndOpenNote(context, fields, options).then((note) => {
-    if (!note || !isNewNote(note.id)) takeEarlyTyping()
+  pendingCreation ??= createAndOpenNote(context, fields, options).finally(() => {
     pendingCreation = null
-    return note
   })
   return pendingCreation
 }

@@ -31,7 +31,6 @@ import {
 } from '@/shell/store'
 import { isHtmlNote } from '../editorMode'
 import { convertNote, type TargetFormat } from './convert'
-import { createEarlyEditor } from './earlyEditor'
 import { flushSession, keepTypedTitle, settle, watchPageLeave } from './leave'
 import { syncAll } from './manualSync'
 import {
@@ -145,8 +144,7 @@ export function useNoteController(place: NotePane = mainPane): NoteController {
   useLayoutEffect(() => {
     if (!session) return
     watchPageLeave()
-    const earlyEditor = createEarlyEditor(session)
-    const detach = session.attach(() => editorRef.current ?? (earlyEditor.getSnapshot() && earlyEditor))
+    const detach = session.attach(() => editorRef.current)
     const leave = onConversion(session.noteId, (server) => rebaseOntoNewFormat(session, server))
     showUnsentText(session)
     return () => {
