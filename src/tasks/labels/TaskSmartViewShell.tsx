@@ -20,6 +20,7 @@ import { isDone } from '../model/tree'
 import { PriorityFlag, TaskCheck } from '../rows/statusAndPriority'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { descriptionLine, titleText } from '../rows/titleParts'
+import { useSteadyOrder } from '../rows/useSteadyOrder'
 import { contrastingTextClass } from './contrastingTextClass'
 import { FilterPanel } from './FilterPanel'
 import { AssignLabelsDialog, LabelsDialog } from './LabelDialogs'
@@ -256,12 +257,15 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
   const { tasks, metadata, projects, toggle, loadTasks } = store
   const scroller = useRef<HTMLDivElement>(null)
   const now = useNow()
+  const { holdPlaces, orderSteadily } = useSteadyOrder()
   const shownTasks = useMemo(
     () =>
       Array.isArray(tasks)
-        ? sortSmartViewTasks(filterTasksBySmartFilter(tasks, filter, metadata.assignments, now))
+        ? orderSteadily(tasks, (all) =>
+            sortSmartViewTasks(filterTasksBySmartFilter(all, filter, metadata.assignments, now)),
+          )
         : [],
-    [tasks, filter, metadata.assignments, now],
+    [tasks, filter, metadata.assignments, now, orderSteadily],
   )
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-4">
@@ -303,7 +307,14 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
               style={{ height: rowHeight }}
               className="ui-host mx-4 flex items-center gap-3 border-line border-b md:mx-6"
             >
-              <TaskCheck task={task} label={titleText(task.title)} onToggle={() => void toggle(task)} />
+              <TaskCheck
+                task={task}
+                label={titleText(task.title)}
+                onToggle={() => {
+                  if (Array.isArray(tasks)) holdPlaces(tasks)
+                  void toggle(task)
+                }}
+              />
               <button
                 type="button"
                 onClick={() => onOpen(task)}

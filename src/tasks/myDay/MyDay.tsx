@@ -33,6 +33,7 @@ import { percentOf } from '../planning/stats'
 import { TaskCheck } from '../rows/statusAndPriority'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
+import { useSteadyOrder } from '../rows/useSteadyOrder'
 import './texts'
 
 type DayPlanIds = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
@@ -133,7 +134,11 @@ export function MyDay(props: TaskListPanelProps) {
     else void save({ taskIds, focusTaskIds: [...focusTaskIds, id] })
   }
 
-  const planned = useMemo(() => orderDayPlanTasks(tasks, plan), [tasks, plan])
+  const { holdPlaces, orderSteadily } = useSteadyOrder()
+  const planned = useMemo(
+    () => orderSteadily(tasks, (current) => orderDayPlanTasks(current, plan)),
+    [tasks, plan, orderSteadily],
+  )
   const isFocus = (task: Task) => plan.focusTaskIds.includes(task.id)
   const completed = planned.filter(isDone).length
   const percent = percentOf(completed, planned.length)
@@ -214,12 +219,19 @@ export function MyDay(props: TaskListPanelProps) {
                     key={task.id}
                     className={clsx(
                       'ui-host -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 hover:bg-hover',
-                      isFocusTask ? 'min-h-15' : 'min-h-11',
+                      isFocusTask ? 'min-h-15' : 'min-h-13',
                       before && isFocus(before) && !isFocusTask && 'mt-3',
                     )}
                   >
                     <span className="grid size-4 shrink-0 place-items-center">
-                      <TaskCheck task={task} label={titleText(task.title)} onToggle={() => list.toggle(task.id)} />
+                      <TaskCheck
+                        task={task}
+                        label={titleText(task.title)}
+                        onToggle={() => {
+                          holdPlaces(tasks)
+                          list.toggle(task.id)
+                        }}
+                      />
                     </span>
                     <span className="min-w-0 flex-1">
                       <span className={clsx('flex items-center gap-2', isFocusTask && 'font-semibold text-lg')}>

@@ -10,6 +10,7 @@ import {
   orderTasksIncompleteFirst,
   type VisibleTask,
 } from '../model/tree'
+import { useSteadyOrder } from '../rows/useSteadyOrder'
 import type { TaskView } from './useTaskView'
 
 export type ShownTasks = ReturnType<typeof useShownTasks>
@@ -30,22 +31,20 @@ export function useShownTasks(
     )
   }, [tasks, filter, search, projectId, keptListedIds, now])
 
+  const { holdPlaces, orderSteadily } = useSteadyOrder()
   const isTree = filter === 'all' && viewKind === 'list' && !search.trim()
   const compareRoots = isSortedByDue ? compareTasksByDue : undefined
   const tree = useMemo(
-    () => (isTree ? buildTaskTree(orderForTree(listedTasks, compareRoots)) : []),
-    [isTree, listedTasks, compareRoots],
+    () => (isTree ? buildTaskTree(orderSteadily(listedTasks, (tasks) => orderForTree(tasks, compareRoots))) : []),
+    [isTree, listedTasks, compareRoots, orderSteadily],
   )
 
   const isPrinting = useIsPrinting()
   const rows = useMemo<VisibleTask[]>(() => {
     if (isTree) return flattenVisibleTaskTree(tree, isPrinting ? new Set(listedTasks.map(({ id }) => id)) : expandedIds)
-    return orderTasksIncompleteFirst(listedTasks, compareRoots).map((task) => ({
-      node: { ...task, children: [] },
-      depth: 0,
-      isLastChild: true,
-    }))
-  }, [isTree, tree, listedTasks, expandedIds, isPrinting, compareRoots])
+    const ordered = orderSteadily(listedTasks, (tasks) => orderTasksIncompleteFirst(tasks, compareRoots))
+    return ordered.map((task) => ({ node: { ...task, children: [] }, depth: 0, isLastChild: true }))
+  }, [isTree, tree, listedTasks, expandedIds, isPrinting, compareRoots, orderSteadily])
 
   // Deselects tasks that are no longer listed.
   useEffect(() => {
@@ -57,5 +56,5 @@ export function useShownTasks(
     })
   }, [rows, setChosenIds])
 
-  return { listedTasks, rows, isTree }
+  return { listedTasks, rows, isTree, holdPlaces: () => holdPlaces(listedTasks) }
 }

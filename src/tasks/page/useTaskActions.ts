@@ -10,11 +10,12 @@ import '../texts'
 
 export type TaskActions = ReturnType<typeof useTaskActions>
 
-export function useTaskActions(list: TaskList, view: TaskView, { listedTasks }: ShownTasks) {
+export function useTaskActions(list: TaskList, view: TaskView, { listedTasks, holdPlaces }: ShownTasks) {
   const { chosenIds, setChosenIds, setOpenId, keepListed } = view
 
   return {
     toggle: (id: string) => {
+      holdPlaces()
       keepListed(id)
       list.toggle(id)
     },
