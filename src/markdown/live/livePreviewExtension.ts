@@ -85,8 +85,24 @@ export function livePreview(portals: BlockPortals): Extension {
     ]),
   )
   const updateTargets = EditorView.updateListener.of(({ docChanged, view }) => docChanged && portals.updateSoon(view))
-  return [field, keys, furtherClicks, updateTargets]
+  return [field, keys, typeOverLines, furtherClicks, updateTargets]
 }
+
+/**
+ * Replaces selected lines by what is typed. The browser would do it in the DOM, and the editor reads that back without the
+ * line breaks next to rendered blocks.
+ */
+const typeOverLines = EditorView.domEventHandlers({
+  beforeinput({ inputType, data, isComposing }, view) {
+    const { state } = view
+    const { from, to } = state.selection.main
+    if (inputType !== 'insertText' || !data || isComposing || state.doc.lineAt(from).to >= to) return false
+    const insert = () => state.update(state.replaceSelection(data), { userEvent: 'input.type', scrollIntoView: true })
+    const isHandled = state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, data, insert))
+    if (!isHandled) view.dispatch(insert())
+    return true
+  },
+})
 
 /**
  * The latest press on a rendered block, and the caret that it has set. Firefox may not count it as a first click, because
