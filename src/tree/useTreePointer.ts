@@ -16,6 +16,8 @@ interface TreePointerOptions {
 const nodeDragType = 'application/x-sorna-tree-node'
 const longPressDelay = 600
 const maxPressMovement = 10
+/** Pixels. A shorter drag is a click during which the mouse has slipped. */
+const minDragDistance = 14
 
 /** Event handlers for all rows: right click and long press open the menu, dragging moves a node or imports files. */
 export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openMenuAt }: TreePointerOptions) {
@@ -23,6 +25,7 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
   const isCoarse = useMediaQuery('(pointer: coarse)')
   const longPress = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(null)
   const dropTarget = useRef<HTMLElement | null>(null)
+  const dragStart = useRef<{ x: number; y: number; isDrag: boolean }>(null)
 
   const nodeOf = (row: HTMLElement | null) =>
     row ? visibleNodes.find(({ id }) => id === row.dataset.knowledgeTreeNodeId) : undefined
@@ -81,10 +84,13 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
       onDragStart: (event: DragEvent) => {
         const id = rowOf(event.target)?.dataset.knowledgeTreeNodeId
         if (!id) return
+        dragStart.current = { x: event.clientX, y: event.clientY, isDrag: false }
         event.dataTransfer.setData(nodeDragType, id)
         event.dataTransfer.effectAllowed = 'move'
       },
       onDragOver: (event: DragEvent) => {
+        const start = dragStart.current
+        if (start && !isNear(event, start)) start.isDrag = true
         const row = findDropRow(event)
         setTarget(row)
         if (!row) return
@@ -94,9 +100,22 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
       onDragLeave: (event: DragEvent) => {
         if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) setTarget(null)
       },
-      onDragEnd: () => setTarget(null),
+      onDragEnd: (event: DragEvent) => {
+        setTarget(null)
+        const start = dragStart.current
+        dragStart.current = null
+        if (start && !start.isDrag && isNear(event, start)) {
+          document.elementFromPoint(start.x, start.y)?.closest('button')?.click()
+        }
+      },
       onDrop: (event: DragEvent) => {
         setTarget(null)
+        const start = dragStart.current
+        // `onDragEnd` follows.
+        if (start && !start.isDrag && isNear(event, start)) {
+          event.preventDefault()
+          return
+        }
         // A quick drop has no `dragover` of its own, so the last one may have been over another row.
         const target = nodeOf(findDropRow(event))
         if (!target) return
@@ -110,3 +129,6 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
     },
   }
 }
+
+const isNear = ({ clientX, clientY }: DragEvent, { x, y }: { x: number; y: number }) =>
+  Math.hypot(clientX - x, clientY - y) < minDragDistance
