@@ -45,24 +45,9 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
         data-sorna-image-density="mini"
         className="mx-auto mb-[max(0.5rem,var(--safe-area-bottom,0px))]! max-h-[min(36dvh,260px)] w-[calc(100%-24px)] max-w-[420px] overflow-y-auto rounded-window border p-1.5!"
       >
-        <div className="grid auto-cols-fr grid-flow-col gap-1">
-          {primaryActions.map((action) => (
-            <SheetAction key={action.name} action={action} data-sorna-image-primary-action />
-          ))}
-          <button
-            type="button"
-            data-sorna-image-primary-action
-            data-sorna-image-more-trigger
-            aria-expanded={isMoreOpen}
-            onClick={() => setMoreOpen(!isMoreOpen)}
-            className={clsx(tileClass, 'text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong')}
-          >
-            <Ellipsis className="size-[18px]" />
-            {t('common.more')}
-          </button>
-        </div>
+        {/* Above the row, which stays below the finger: another tap on "More" must not reach "Delete". */}
         {isMoreOpen && (
-          <div data-sorna-image-more-panel className="flex flex-col gap-1.5 pt-1.5">
+          <div data-sorna-image-more-panel className="flex flex-col gap-1.5 pb-1.5">
             {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't scroll sideways */}
             <div role="group" aria-label={t('imageSheet.sizes')} className="flex gap-1.5 overflow-x-auto">
               {imageSizes.map(({ label, run }) => (
@@ -90,6 +75,22 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
             </div>
           </div>
         )}
+        <div className="sticky bottom-0 grid auto-cols-fr grid-flow-col gap-1 bg-elevated-solid">
+          {primaryActions.map((action) => (
+            <SheetAction key={action.name} action={action} data-sorna-image-primary-action />
+          ))}
+          <button
+            type="button"
+            data-sorna-image-primary-action
+            data-sorna-image-more-trigger
+            aria-expanded={isMoreOpen}
+            onClick={() => setMoreOpen(!isMoreOpen)}
+            className={clsx(tileClass, 'text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong')}
+          >
+            <Ellipsis className="size-[18px]" />
+            {t('common.more')}
+          </button>
+        </div>
       </BottomSheet>
     </>
   )
