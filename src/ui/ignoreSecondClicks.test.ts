@@ -35,6 +35,7 @@ it.each([
   ['a tab', 'the next tab', '<p data-note-tab="a" id="a"></p><p data-note-tab="b" id="b"></p>', true, true],
   ['a word', 'a link', '<p contenteditable="true"><b id="a"></b><a href="/" id="b"></a></p>', true, true],
   ['a label', 'its box', '<label id="a"><input type="checkbox" id="b" /></label>', true, true],
+  ['a button with a menu', 'itself', '<button aria-haspopup="menu" id="a"></button>', false, false],
   ['"Send"', 'itself', '<button type="submit" id="a"></button>', false, false],
 ])('after a press on %s, another one on %s counts only if it is meant', (_, __, html, isHeard, mayFocus) => {
   for (const pointerType of ['mouse', 'touch']) expect(pressTwice(html, pointerType)).toEqual({ isHeard, mayFocus })

@@ -44,8 +44,8 @@ function handlePointerDown(event: PointerEvent): void {
 function handlePress(event: MouseEvent): void {
   const { target } = event
   const isElsewhere = pressed !== null && !pressed.contains(target as Node) && !closest(target, repeatable)
-  // Forms are sent once.
-  isIgnored = isSecond && (isElsewhere || closest(target, '[type="submit"]') !== null)
+  // Forms are sent once, and menus and panels stay open.
+  isIgnored = isSecond && (isElsewhere || closest(target, '[type="submit"], [aria-haspopup]') !== null)
   if (isIgnored) ignore(event)
   // The button would take the focus from the field that its first click has opened.
   else if (isSecond && event.type === 'mousedown' && closest(target, 'button') && isTyping()) event.preventDefault()
