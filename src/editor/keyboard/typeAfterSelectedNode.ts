@@ -5,6 +5,8 @@ import { insertPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { createCaretAfterFormattedText, formattedSelection } from './formattedSelection'
 
+const inputMethodKey = 229
+
 /**
  * A click selects a formula, a footnote, a video or a divider, and typed or pasted content would replace it. This
  * extension inserts the content after the node instead. Only Backspace, Delete, cut and "Replace" commands remove it.
@@ -23,7 +25,9 @@ export const typeAfterSelectedNode = Extension.create({
           const { selection } = view.state
           return typeAfterSelection(view, text, from === selection.from && to === selection.to)
         },
-        handleKeyDown(view, { key }) {
+        handleKeyDown(view, { key, keyCode }) {
+          // The key of an input method: a caret that moves later would break off the first word.
+          if (keyCode === inputMethodKey) leaveSelectedNode(view)
           if (key === 'Enter') leaveFormattedText(view)
           return false
         },
