@@ -152,15 +152,25 @@ function indentByKey(editor: Editor, direction: 1 | -1): boolean {
   function move(item: 'taskItem' | 'listItem'): boolean {
     return direction > 0 ? editor.commands.sinkListItem(item) : editor.commands.liftListItem(item)
   }
-  if (editor.isActive('taskList') || editor.isActive('taskItem')) {
+  const item = findInnermostItem(editor.state.selection)
+  if (item === 'taskItem') {
     move('taskItem')
     return true
   }
-  if (editor.isActive('bulletList') || editor.isActive('orderedList') || editor.isActive('listItem')) {
+  if (item === 'listItem') {
     if (move('listItem')) joinAdjacentLists(editor)
     return true
   }
   return editor.chain().focus().changeIndent(direction).run()
+}
+
+/** Lists of tasks may have bullets below a task, and the other way round. */
+function findInnermostItem({ $from }: Selection): 'taskItem' | 'listItem' | undefined {
+  for (let depth = $from.depth; depth > 0; depth -= 1) {
+    const { name } = $from.node(depth).type
+    if (name === 'taskItem' || name === 'listItem') return name
+  }
+  return undefined
 }
 
 /** Inserts two spaces at the caret, or indents all selected lines. */
