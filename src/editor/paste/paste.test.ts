@@ -369,6 +369,7 @@ it.each([
   ['plain prose, nothing else\nand (really) no more', false, false],
   ['const a = 1;\nrun(a)', true, false],
   ['第一行文字\n第二行文字()', false, false],
+  ['We need:\n    • milk\n    • eggs\nThanks', false, false],
   ['# One heading', false, false],
   ['# Heading\n- item', false, true],
   ['- [ ] task\n- plain', false, true],
