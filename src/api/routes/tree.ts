@@ -67,7 +67,7 @@ export const treeRequests = {
   reorder: (items: readonly object[]) => send<unknown>('/reorder', 'PUT', withBase({ items }, 'one value')),
   /** `promote` deletes only the node and moves its children up. */
   remove: (id: string, mode: 'subtree' | 'promote') =>
-    send<unknown>(withQuery(route`/nodes/${id}`, { mode }), 'DELETE'),
+    sendWith<unknown>(withQuery(route`/nodes/${id}`, { mode }), withConnectionId(), 'DELETE'),
   restore: (id: string, includeSubtree = true) =>
     send<unknown>(route`/nodes/${id}/restore`, 'POST', { includeSubtree }),
   history: (id: string) => send<unknown>(route`/nodes/${id}/history`),
