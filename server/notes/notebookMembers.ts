@@ -126,6 +126,8 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   function requireEffectiveRight(userId: string, shared: SharedNode, right: Right, mayDownload = false): void {
     const userRights = access.rightsOn({ id: userId }, shared)
     if (userRights && hasRight(userRights.right, right) && (userRights.mayDownload || !mayDownload)) return
+    // The folder is locked for users who joined its publication. Their role counts again without the password.
+    if (!userRights && !access.isDenied(userId, shared.node)) return
     throw userRights ? limitedByRule() : closedByRule()
   }
 

@@ -154,7 +154,8 @@ export function copyGrants(db: Database, key: NodeKey, moved: readonly NodeKey[]
   // MATERIALIZED: the grants are selected once, not for each of thousands of nodes. Sorted rows are inserted faster.
   db.prepare(
     `WITH kept AS MATERIALIZED (
-       SELECT userId, kind, right, mayDownload, mayReshare, isAway, createdAt FROM node_grants AS given
+       SELECT userId, kind, right, mayDownload, mayReshare, isAway, createdAt,
+         IIF(source = 'publication', source, 'direct') AS source FROM node_grants AS given
        WHERE node = @key
          AND (kind = 'override' OR NOT EXISTS (
            SELECT 1 FROM node_grants WHERE userId = given.userId AND node = @key AND kind = 'override'))
@@ -168,8 +169,8 @@ export function copyGrants(db: Database, key: NodeKey, moved: readonly NodeKey[]
        SELECT value AS node, value LIKE 'note:%' AS isNote FROM json_each(@moved) ORDER BY value
      ),
      decided AS MATERIALIZED (SELECT userId, node FROM node_grants WHERE node IN (SELECT node FROM moved))
-     INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, isAway, createdAt)
-     SELECT node, userId, IIF(isNote, 'member', kind), right, mayDownload, mayReshare, isAway, createdAt
+     INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, isAway, createdAt, source)
+     SELECT node, userId, IIF(isNote, 'member', kind), right, mayDownload, mayReshare, isAway, createdAt, source
      FROM moved CROSS JOIN kept WHERE (userId, node) NOT IN (SELECT userId, node FROM decided)`,
   ).run({ key, moved: JSON.stringify(moved), above: JSON.stringify(above) })
 }

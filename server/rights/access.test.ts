@@ -87,6 +87,39 @@ it('applies ownership first, then the nearest grant, then the role', () => {
   for (const [user, node, right] of cases) expect([user, node, rightOn(user, node)]).toEqual([user, node, right])
 })
 
+it('ends the rights of a publication at locked folders, but no others', () => {
+  const join = (user: string, node: string, right: Right) => {
+    grant(user, node, right)
+    db.prepare("UPDATE node_grants SET source = 'publication' WHERE userId = ? AND node = ?").run(user, node)
+  }
+  join('stranger', 'notebook:team2', 'write')
+  grant('stranger', 'note:team4', 'comment')
+  join('viewer', 'notebook:team2', 'write')
+  join('editor', 'notebook:team2', 'read')
+  grant('commenter', 'notebook:team1', 'maintain')
+  join('commenter', 'notebook:team2', 'write')
+  type Rights = (Right | undefined)[]
+  const cases: [locked: string[], user: string, onNotes: Rights][] = [
+    [[], 'stranger', [undefined, 'write', 'write', 'comment']],
+    [['team3'], 'stranger', [undefined, 'write', undefined, 'comment']],
+    [['team2', 'team4'], 'stranger', [undefined, undefined, undefined, 'comment']],
+    [['team1'], 'stranger', [undefined, undefined, undefined, 'comment']],
+    [['team3'], 'viewer', ['read', 'write', 'read', 'read']],
+    [['team3'], 'editor', ['maintain', 'read', 'read', 'read']],
+    [['team3'], 'commenter', ['maintain', 'write', 'write', 'write']],
+  ]
+  for (const [locked, user, onNotes] of cases) {
+    db.prepare("UPDATE notebooks SET passwordHash = IIF(id IN (SELECT value FROM json_each(?)), 'x', NULL)").run(
+      JSON.stringify(locked),
+    )
+    expect([locked, user, [1, 2, 3, 4].map((index) => rightOn(user, `note:team${index}`))]).toEqual([
+      locked,
+      user,
+      onNotes,
+    ])
+  }
+})
+
 it('limits access tokens to their folders and the rights of their user, and excludes locked folders', () => {
   db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id = 'team4'")
   const notebooks: TokenLimits['notebooks'] = new Map([
@@ -159,7 +192,14 @@ it('gives the same result for lists, trees and single resources with random gran
       )
     }
     db.prepare('UPDATE node_grants SET isAway = ? WHERE userId = ?').run(random(2), pick(users))
-    db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(pick(['x', null]), pick(['team', 'own']) + 3)
+    db.prepare("UPDATE node_grants SET source = ? WHERE userId = ? AND kind = 'member'").run(
+      pick(['direct', 'publication']),
+      pick(users),
+    )
+    db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(
+      pick(['x', null]),
+      pick(['team', 'own']) + pick([1, 2, 3, 4]),
+    )
     const notebooks = new Map(
       [pick([1, 2, 3, 4]), pick([1, 2])].map((index) => [
         `${pick(['team', 'own'])}${index}`,

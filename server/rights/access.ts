@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { NoteRightsFields } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
+import { groupBy } from '@/lib/groupBy'
 import { resourcesWithFile } from '../files/fileUses'
 import { forbidden, HttpError, notFound } from '../httpError'
 import { selectPath, spaceFilter, spaceIdOf, splitNodeKey } from '../notes/tree'
@@ -31,7 +32,7 @@ export const rightOfRole: Readonly<Record<WorkspaceRole, Right>> = {
 }
 
 /** Grants of former workspace members are suspended until they return (`isAway`), except those that deny access. */
-const activeGrants = `(SELECT userId, node, kind, right, mayDownload, mayReshare
+const activeGrants = `(SELECT userId, node, kind, right, mayDownload, mayReshare, source
   FROM node_grants WHERE isAway = 0 OR right = 'none')`
 /** The grants of one user. An override wins over another grant on the same node. */
 const userGrants = `
@@ -54,6 +55,11 @@ interface Grant {
   mayReshare: 0 | 1
 }
 
+interface SourcedGrant extends Grant {
+  /** How the user has joined. */
+  source: 'direct' | 'invite_link' | 'publication'
+}
+
 /** All permission checks. Routes never compare owners, roles or grants themselves. */
 export function createAccess(db: Database, secrets: Secrets): Access {
   const findRole = db.prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?').pluck()
@@ -62,14 +68,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   const hasGrants = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? LIMIT 1').pluck()
   const findGrants = db.prepare(userGrants)
   const findGrant = db.prepare(
-    `SELECT node, right, mayDownload, mayReshare FROM ${activeGrants} WHERE userId = ? AND node = ?
+    `SELECT node, right, mayDownload, mayReshare, source FROM ${activeGrants} WHERE userId = ? AND node = ?
      ORDER BY kind = 'override' DESC LIMIT 1`,
   )
-  const findSource = db
-    .prepare(`SELECT source FROM node_grants WHERE userId = ? AND node = ? ORDER BY kind = 'override' DESC LIMIT 1`)
-    .pluck()
+  const findJoined = db.prepare("SELECT node FROM node_grants WHERE userId = ? AND source = 'publication'").pluck()
   const findGrantsOn = db.prepare(
-    `SELECT userId, node, right, mayDownload, mayReshare FROM ${activeGrants} WHERE node = ?
+    `SELECT userId, node, right, mayDownload, mayReshare, source FROM ${activeGrants} WHERE node = ?
      ORDER BY kind = 'override' DESC`,
   )
   const findPath = db.prepare(selectPath).pluck()
@@ -113,14 +117,38 @@ export function createAccess(db: Database, secrets: Secrets): Access {
 
   const pathOf = (node: NodeKey | null) => (node ? (findPath.all({ key: node }) as NodeKey[]) : [])
 
-  /** The grant on the node, or else on its nearest ancestor that has one. Grants further up don't matter. */
-  function nearestGrant(userId: string, node: NodeKey | null): Grant | undefined {
-    if (!node || !hasGrants.get(userId)) return undefined
-    for (const key of pathOf(node)) {
-      const grant = findGrant.get(userId, key) as Grant | undefined
-      if (grant) return grant
+  const isLocked = (key: NodeKey) => key.startsWith('notebook:') && !!findPassword.get(key.slice('notebook:'.length))
+
+  /** The user's grants on the node and its ancestors, nearest first. */
+  function grantsAlong(userId: string, path: readonly NodeKey[]): SourcedGrant[] {
+    return path.flatMap((key) => (findGrant.get(userId, key) as SourcedGrant | undefined) ?? [])
+  }
+
+  /** The grant on the node, or else on its nearest ancestor that has one. */
+  function nearestGrant(userId: string, node: NodeKey | null): SourcedGrant | undefined {
+    return hasGrants.get(userId) ? grantsAlong(userId, pathOf(node))[0] : undefined
+  }
+
+  /**
+   * Owners have all rights. For others, the nearest grant counts, then the role in the workspace. A publication grants
+   * nothing in locked folders: users who joined it keep the rights there that they also have without it.
+   */
+  function decideRights(
+    userId: string,
+    space: Space,
+    role: string | undefined,
+    [grant, ...further]: readonly SourcedGrant[],
+    path: readonly NodeKey[],
+  ): EffectiveRights | undefined {
+    const isOwner = space.workspaceId === null ? space.userId === userId : role === 'owner'
+    if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
+    if (grant) {
+      const granted = rightsOfGrant(grant, space.workspaceId !== null)
+      if (grant.source !== 'publication' || !path.some(isLocked)) return granted
+      return commonRights(granted, decideRights(userId, space, role, further, path))
     }
-    return undefined
+    const right = role && rightOfRole[role as WorkspaceRole]
+    return right ? { right, mayDownload: true, mayReshare: hasRight(right, 'write') } : undefined
   }
 
   /**
@@ -129,7 +157,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    */
   function isBehindPassword(node: NodeKey): boolean {
     const [, ...above] = pathOf(node)
-    return above.some((key) => key.startsWith('notebook:') && !!findPassword.get(key.slice('notebook:'.length)))
+    return above.some(isLocked)
   }
 
   /** Whether a grant denies the user access to the node. Share links and imported packages don't override that. */
@@ -139,8 +167,8 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   function effectiveRights(user: Principal, resource: Resource): EffectiveRights | undefined {
     const { workspaceId, node } = resource
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
-    const grant = nearestGrant(user.id, node)
-    const granted = decideRights(user.id, resource, role, grant)
+    const path = hasGrants.get(user.id) ? pathOf(node) : []
+    const granted = decideRights(user.id, resource, role, grantsAlong(user.id, path), path)
     if (granted && user.link) return node && isBehindPassword(node) ? undefined : limitByLink(granted, user.link, node)
     if (granted && user.publication) return limitByPublication(granted, user.publication, node)
     return granted && user.token ? limitByToken(granted, rightsOfToken(user.token, lockedFolders()), node) : granted
@@ -150,8 +178,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   function mayReadComments(user: Principal, resource: Resource): boolean {
     const granted = effectiveRights(user, resource)
     if (!granted || hasRight(granted.right, 'comment')) return granted !== undefined
-    const grant = nearestGrant(user.id, resource.node)
-    return !grant || findSource.get(user.id, grant.node) !== 'publication'
+    return nearestGrant(user.id, resource.node)?.source !== 'publication'
   }
 
   /** Rights of a publication's guests. None on nodes that are locked or trashed, nor on their descendants. */
@@ -176,13 +203,10 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const { workspaceId, node } = resource
     const members = workspaceId === null ? [] : (findMembers.all(workspaceId) as { userId: string; role: string }[])
     const roles = new Map(members.map(({ userId, role }) => [userId, role]))
-    const nearest = new Map<string, Grant>()
-    for (const key of pathOf(node)) {
-      for (const grant of findGrantsOn.all(key) as (Grant & { userId: string })[]) {
-        if (!nearest.has(grant.userId)) nearest.set(grant.userId, grant)
-      }
-    }
-    return (userId) => decideRights(userId, resource, roles.get(userId), nearest.get(userId)) !== undefined
+    const path = pathOf(node)
+    const grants = path.flatMap((key) => findGrantsOn.all(key) as (SourcedGrant & { userId: string })[])
+    const byUser = groupBy(grants, ({ userId }) => userId)
+    return (userId) => decideRights(userId, resource, roles.get(userId), byUser.get(userId) ?? [], path) !== undefined
   }
 
   /** Outside the tree, only the scopes of a token matter, but it never gets `manage`: it can't change members. */
@@ -324,6 +348,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       addCondition(
         `${table}.id ${hasSpaceRight ? 'NOT IN' : 'IN'} (${decidedBy(hasSpaceRight ? `NOT ${enough}` : enough)}
            SELECT substr(node, ${tree.kind.length + 2}) FROM decided WHERE node LIKE '${tree.kind}:%')`,
+        JSON.stringify(rightsAtLocks(user.id, space)),
         user.id,
       )
     } else if (!hasSpaceRight) addCondition('0')
@@ -366,6 +391,28 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
   }
 
+  /**
+   * For whole trees: a user's rights on locked folders and published ones, if they joined a publication. These count like
+   * grants on the folders.
+   */
+  function rightsAtLocks(userId: string, space: Space): Grant[] {
+    const joined = findJoined.all(userId) as NodeKey[]
+    if (joined.length === 0) return []
+    const locked = db.prepare(
+      `SELECT 'notebook:' || id FROM notebooks WHERE ${spaceFilter(space)} AND passwordHash IS NOT NULL`,
+    )
+    const nodes = new Set([...joined, ...(locked.pluck().all(spaceIdOf(space)) as NodeKey[])])
+    return [...nodes].map((node) => {
+      const granted = effectiveRights({ id: userId }, { ...space, node })
+      return {
+        node,
+        right: granted?.right ?? 'none',
+        mayDownload: granted?.mayDownload ? 1 : 0,
+        mayReshare: granted?.mayReshare ? 1 : 0,
+      }
+    })
+  }
+
   function isOwner(user: Principal, { userId, workspaceId }: Space): boolean {
     return workspaceId === null ? userId === user.id : findRole.get(workspaceId, user.id) === 'owner'
   }
@@ -374,7 +421,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   function rightsInTree(user: Principal, space: Space): (node: NodeKey) => EffectiveRights | undefined {
     const spaceRights = effectiveRights(user, { ...space, node: null })
     if (isOwner(user, space) || !hasGrants.get(user.id)) return () => spaceRights
-    const decided = db.prepare(`${decidedBy('1')} SELECT * FROM decided`).all(user.id) as Grant[]
+    const decided = db
+      .prepare(`${decidedBy('1')} SELECT * FROM decided`)
+      .all(JSON.stringify(rightsAtLocks(user.id, space)), user.id) as Grant[]
     const byNode = new Map(decided.map((grant) => [grant.node, rightsOfGrant(grant, space.workspaceId !== null)]))
     return (node) => (byNode.has(node) ? byNode.get(node) : spaceRights)
   }
@@ -390,7 +439,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
       )
     }
     const folders = idsIn('notebooks')
-    const grants = isOwner(user, space) ? [] : (findGrants.all(user.id) as Grant[])
+    const grants = isOwner(user, space)
+      ? []
+      : [...(findGrants.all(user.id) as Grant[]), ...rightsAtLocks(user.id, space)]
     const notes = grants.length > 0 ? idsIn('notes') : new Set()
     const grantsInSpace = grants.filter(({ node }) => {
       const { table, id } = splitNodeKey(node) ?? {}
@@ -409,11 +460,13 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     if (effectiveRights(user, { ...resource, node: null })) return null
     const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
     const rightIn = user.token && rightsOfToken(user.token, lockedFolders())
-    let nearest: Grant | undefined
+    const path: NodeKey[] = []
+    const grants: SourcedGrant[] = []
     let root: NodeKey | null = null
     for (const node of pathOf(resource.node).reverse()) {
-      nearest = (findGrant.get(user.id, node) as Grant | undefined) ?? nearest
-      const granted = decideRights(user.id, resource, role, nearest)
+      path.unshift(node)
+      grants.unshift(...grantsAlong(user.id, [node]))
+      const granted = decideRights(user.id, resource, role, grants, path)
       const mayRead = granted && (!rightIn || limitByToken(granted, rightIn, node))
       root = mayRead ? (root ?? node) : null
     }
@@ -530,18 +583,14 @@ export interface FolderUnlock {
 export const lockFingerprint = (passwordHash: string): string =>
   createHash('sha256').update(passwordHash).digest('base64url').slice(0, 16)
 
-/** Owners have all rights. For others, the nearest grant counts, then the role in the workspace. */
-function decideRights(
-  userId: string,
-  resource: Space,
-  role: string | undefined,
-  grant: Grant | undefined,
-): EffectiveRights | undefined {
-  const isOwner = resource.workspaceId === null ? resource.userId === userId : role === 'owner'
-  if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
-  if (grant) return rightsOfGrant(grant, resource.workspaceId !== null)
-  const right = role && rightOfRole[role as WorkspaceRole]
-  return right ? { right, mayDownload: true, mayReshare: hasRight(right, 'write') } : undefined
+/** What both allow. */
+function commonRights(a: EffectiveRights | undefined, b: EffectiveRights | undefined): EffectiveRights | undefined {
+  if (!a || !b) return undefined
+  return {
+    right: hasRight(a.right, b.right) ? b.right : a.right,
+    mayDownload: a.mayDownload && b.mayDownload,
+    mayReshare: a.mayReshare && b.mayReshare,
+  }
 }
 
 const rightOfEntry = ({ permission }: { permission: 'read' | 'write' }): Right =>
@@ -562,10 +611,18 @@ function rightsOfGrant({ right, mayDownload, mayReshare }: Grant, isInWorkspace:
   }
 }
 
-/** A common table expression `decided`: the nodes whose nearest grant fulfils the condition `chosen`. */
+/**
+ * A common table expression `decided`: the nodes whose nearest grant fulfils the condition `chosen`. Its parameters are
+ * `rightsAtLocks` as JSON and the user.
+ */
 function decidedBy(chosen: string): string {
   return `
-  WITH RECURSIVE given AS MATERIALIZED (${userGrants}), decided(node, right, mayDownload, mayReshare) AS (
+  WITH RECURSIVE locks AS MATERIALIZED (
+    SELECT value ->> 'node' AS node, value ->> 'right' AS right, value ->> 'mayDownload' AS mayDownload,
+      value ->> 'mayReshare' AS mayReshare FROM json_each(?)
+  ), given AS MATERIALIZED (
+    SELECT * FROM locks UNION ALL SELECT * FROM (${userGrants}) WHERE node NOT IN (SELECT node FROM locks)
+  ), decided(node, right, mayDownload, mayReshare) AS (
     SELECT * FROM given WHERE ${chosen}
     UNION SELECT 'notebook:' || notebooks.id, decided.right, decided.mayDownload, decided.mayReshare
       FROM decided JOIN notebooks ON notebooks.treeParent = decided.node

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import type { ListingAnswer } from '@/api/listingRecords'
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
 import type {
   ManagedPublicationComment,
@@ -11,6 +12,7 @@ import type {
 } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareInfo, NotebookShareLink, NoteComment } from '@/api/routes/sharing'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
+import { openNote } from '../tests/testSharedNotes'
 
 let server: TestServer
 let ann: TestClient
@@ -293,6 +295,40 @@ it('lets readers join with the published rights, and removes them when it is clo
   const again = (await publish()).body
   expect([again.isActive, again.token === token]).toEqual([true, false])
   expect(await statusOf(ben, inside)).toBe(404)
+})
+
+it('takes a folder that gets a password from whoever joined the public notebook, until it is removed', async () => {
+  const { token } = (await publish({ permission: 'write', allowEdit: true })).body
+  await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })
+  await post(ann, at('members'), { userId: await idOf(cid), role: 'editor' })
+  const list = async ({ mark = 0, rights = '' } = {}) =>
+    (await ben.ask<ListingAnswer>(`/knowledge-tree/?since=${mark || ''}&rights=${rights}`)).body
+  const notesIn = ({ parts }: ListingAnswer) => parts.flatMap(({ notes }) => notes.map(([id]) => id))
+  const listed = await list()
+  expect(notesIn(listed)).toContain(inside.id)
+  const [atAnn, atBen, atCid] = [await openNote(inside, ann), await openNote(inside, ben), await openNote(inside, cid)]
+
+  const password = `/knowledge-tree/nodes/notebook:${folder.id}/password`
+  await ann.ask(password, { method: 'PUT', body: { newPassword: 'tulip' } })
+  expect(await atBen.connection.next('notes:imported')).toMatchObject({ reason: 'rights-changed' })
+  const relisted = await list(listed)
+  expect([relisted.isWhole, notesIn(relisted).includes(inside.id)]).toEqual([true, false])
+  await atAnn.type(0, 'tulips')
+  await atCid.receiveUpdate()
+  expect(atCid.text()).toBe('tulips')
+  atBen.doc.getText('content').insert(0, 'weeds')
+  expect(await atBen.connection.next('error')).toMatchObject({ code: 'not_found' })
+  await ann.ask(`/notes/${inside.id}`, { method: 'PUT', body: { isFavorite: 1, title: 'Locked beds' } })
+  await atCid.connection.next('note:list-updated')
+  expect(atBen.connection.waiting()).toEqual([])
+  // Their role can be changed, and counts as soon as the password is removed.
+  expect((await ann.ask(at(`members/${benId}`), { method: 'PATCH', body: { role: 'viewer' } })).status).toBe(200)
+  expect([await statusOf(ben, inside), await statusOf(cid, inside)]).toEqual([404, 200])
+
+  await ann.ask(password, { method: 'DELETE', body: { currentPassword: 'tulip' } })
+  expect((await ben.ask<Note>(`/notes/${inside.id}`)).body).toMatchObject({ permission: 'read' })
+  expect(notesIn(await list(relisted))).toContain(inside.id)
+  for (const { connection } of [atAnn, atBen, atCid]) connection.close()
 })
 
 it.each([

@@ -13,7 +13,7 @@ import {
 import { createNodeLibrary } from '../notes/nodeLibrary'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { type ContentEncoding, createSpaceListing } from '../notes/spaceListing'
-import { moveNode, notebookKey, splitNodeKey } from '../notes/tree'
+import { moveNode, notebookKey, splitNodeKey, subtree } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { idOf, inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
 import { type FolderUnlock, lockFingerprint } from '../rights/access'
@@ -30,6 +30,12 @@ export const treeRoutes: RouteFamily = (app, services) => {
   const { access, node: requireNode } = library
   const listing = createSpaceListing(library)
   const unlockThrottle = createThrottle(10, 10 * 60)
+  const findJoined = db
+    .prepare(
+      `SELECT DISTINCT userId FROM node_grants
+       WHERE source = 'publication' AND node IN (SELECT value FROM json_each(?))`,
+    )
+    .pluck()
 
   function requireFolder(user: SignedInUser, id: string): StoredNotebook {
     const node = requireNode(user, id, 'manage')
@@ -155,7 +161,10 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true, trashedNoteIds }
   })
 
-  /** Checks a folder password. Such passwords only hide notes on the screen; they don't change any rights. */
+  /**
+   * Checks a folder password. Such passwords only hide notes on the screen; they don't change any rights, except of users
+   * who joined a publication.
+   */
   async function checkFolderPassword(
     user: SignedInUser,
     folder: StoredNotebook,
@@ -218,6 +227,8 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (changes === 0) return false
     if (hash) realtime.publishFolderClosed(folder, user)
     else realtime.publishTreeChanged(folder, 'tree-changed')
+    const nodes = [...access.pathOf(folder.treeParent), ...subtree(db, folder.node)]
+    for (const userId of findJoined.all(JSON.stringify(nodes)) as string[]) realtime.publishRightsChanged(userId)
     return true
   }
 }

@@ -329,6 +329,31 @@ const guests: Stranger[] = (['read', 'comment', 'write', 'maintain', 'manage'] a
   },
 }))
 
+/** Publishes a new folder above the notebook for editing, joins there, and then locks the notebook. */
+async function joinAbove({ note, notebook, workspaceId }: Things): Promise<string> {
+  const visitor = await newcomer()
+  const change = async <T>(method: string, path: string, body: object, by = owner) => {
+    const answer = await by.ask<T>(path, { method, body })
+    expect(answer.status, path).toBe(200)
+    return answer.body
+  }
+  const above = await change<Notebook>('POST', '/notebooks', { name: 'Public', workspaceId })
+  const node = `/knowledge-tree/nodes/notebook:${notebook.id}`
+  await change('PUT', `${node}/move`, { parentId: `notebook:${above.id}` })
+  const settings = {
+    accessMode: 'public',
+    permission: 'write',
+    allowEdit: true,
+    allowComment: true,
+    allowReshare: true,
+  }
+  const { token } = await change<NotebookPublication>('PUT', `/notebooks/${above.id}/publication`, settings)
+  await change('POST', `/shared/notebook-public/${token}/join`, {}, visitor)
+  expect((await visitor.ask(`/notes/${note.id}`)).status).toBe(200)
+  await change('PUT', `${node}/password`, { newPassword: 'changed' })
+  return visitor.token
+}
+
 const outsiders: Stranger[] = [
   ['another user', 'personal', async () => (await newcomer()).token] as const,
   ['an administrator who is no member', 'team', async () => (await server.signIn()).token] as const,
@@ -343,6 +368,9 @@ const outsiders: Stranger[] = [
       return visitor.token
     },
   ] as const,
+  ...(['personal', 'team'] as const).map(
+    (space) => [`somebody who joined a public notebook (${space}), in its locked folder,`, space, joinAbove] as const,
+  ),
 ].map(([who, space, enter]) => ({
   who,
   right: undefined,
