@@ -325,6 +325,18 @@ test('refuses backups that are damaged, from a newer version or contain foreign 
   ).toBe(404)
 })
 
+test('refuses a restore while a backup is being made', async () => {
+  const { filename } = await work<BackupEntry>('/backups')
+  const headers = { 'X-Sudo-Token': await sudo() }
+  const start = async (path: string) =>
+    (await admin.ask<{ job: BackgroundJob }>(path, { method: 'POST', body: { type: 'full' }, headers })).body
+  const making = await start('/backups')
+  const restoring = await start(`/backups/${filename}/restore?dryRun=0`)
+  await expect(finish(restoring)).rejects.toThrow('BACKUP_RUNNING')
+  expect(await finish<BackupEntry>(making)).toMatchObject({ type: 'full' })
+  await restore(filename)
+})
+
 test('counts the files that a full backup lacks', async () => {
   const { id } = await addPicture(await writeNote('Lost'))
   rmSync(join(server.dataFolder, 'files', id.slice(0, 2), id))

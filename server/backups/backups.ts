@@ -23,7 +23,7 @@ export function createBackups(services: Services): Backups {
 function create(services: Services) {
   const store = createBackupStore(services)
   const maker = createBackupMaker(services, store)
-  const restorer = createRestorer(services, store)
+  const restorer = createRestorer(services, store, maker)
   const mailer = createMailer(services)
   const webDav = createWebDavChannel(services)
   const schedule = createSchedule(services, store, maker, async ({ filename }, { emailOnSuccess, emailTo }) => {

@@ -18,29 +18,39 @@ import {
   databaseInZip,
   keyInZip,
   manifestInZip,
-  moveFile,
 } from './store'
 
 export type BackupMaker = ReturnType<typeof createBackupMaker>
 
 /** Creates backups, one at a time. Incomplete ones never appear in the list. */
 export function createBackupMaker({ settings, db, files, documents }: Services, store: BackupStore) {
-  let isRunning = false
+  let isLocked = false
+
+  /**
+   * Backups and restores exclude each other, and need the files that are deleted in the meantime. Returns the function
+   * that ends this.
+   */
+  function lock(): () => void {
+    if (isLocked) {
+      throw new HttpError(409, 'BACKUP_RUNNING', {
+        en: 'Another backup is still being made or restored. Please try again once that is complete.',
+        zh: '正在创建或恢复其他备份，请在完成后重试',
+      })
+    }
+    isLocked = true
+    const allowRemovals = files.postponeRemovals()
+    return () => {
+      isLocked = false
+      allowRemovals()
+    }
+  }
 
   async function make(
     type: BackupType,
     origin: Exclude<BackupOrigin, 'upload'>,
     onProgress?: OnProgress,
   ): Promise<BackupEntry> {
-    if (isRunning) {
-      throw new HttpError(409, 'BACKUP_RUNNING', {
-        en: 'Another backup is already in progress.',
-        zh: '已有备份正在进行',
-      })
-    }
-    isRunning = true
-    // Files that the copied database refers to must not be deleted before they are packed.
-    const allowRemovals = files.postponeRemovals()
+    const unlock = lock()
     const temp = join(store.folder(), `.making-${randomUUID()}`)
     const dbCopy = `${temp}.db`
     try {
@@ -51,21 +61,15 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
       documents.flush()
       await copyDatabase(settings.dataFolder, dbCopy)
       const inspection = await inspectDatabase(dbCopy, { isCopy: true, isThorough: true })
-      const filename = store.createFilename(origin, type)
       await writeZip(
         temp,
         type === 'full' ? fullParts(dbCopy, inspection, onProgress) : databaseOnlyParts(dbCopy, inspection),
       )
-      await moveFile(temp, join(folder, filename))
-      store.addOwn(filename)
-      const entry = await store.findEntry(folder, filename)
-      if (!entry) throw new Error('The backup could not be read again.')
-      return entry
+      return await store.add(temp, origin, type)
     } catch (error) {
       throw await toHttpError(error as NodeJS.ErrnoException)
     } finally {
-      allowRemovals()
-      isRunning = false
+      unlock()
       // Errors are ignored, so that they don't replace the original one.
       await Promise.allSettled([dbCopy, `${dbCopy}-journal`, temp].map((path) => rm(path, { force: true })))
     }
@@ -112,7 +116,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     yield createManifestPart(inspection, missing)
   }
 
-  return { make, isRunning: () => isRunning }
+  return { make, lock, isLocked: () => isLocked }
 }
 
 /** Deletes incomplete backups. Those of the last day may be in progress, also on another server with the same folder. */
@@ -121,7 +125,9 @@ async function deleteIncompleteBackups(folder: string): Promise<void> {
   for (const name of await readdir(folder)) {
     if (!/^\.making-|\.part$/.test(name)) continue
     const path = join(folder, name)
-    if ((await stat(path)).mtimeMs < latest) await rm(path, { force: true })
+    // The other server may have just renamed it.
+    const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: latest }))
+    if (mtimeMs < latest) await rm(path, { force: true })
   }
 }
 

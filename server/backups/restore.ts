@@ -27,11 +27,12 @@ import { HttpError, type Localize, type LocalizedText } from '../httpError'
 import { createSecrets } from '../rights/secrets'
 import type { Services } from '../services'
 import type { Database } from '../types'
-import { listReferencedFiles } from './create'
+import { type BackupMaker, listReferencedFiles } from './create'
 import { type Inspection, inspectDatabase } from './inspect'
 import { keyFingerprint, keyFingerprintSetting } from './keyFingerprint'
 import {
   type BackupStore,
+  createFilename,
   databaseInZip,
   directorySetting,
   isArchive,
@@ -66,7 +67,7 @@ interface RestoreRequest<T> {
 
 const maxListedFiles = 10
 
-export function createRestorer(services: Services, store: BackupStore) {
+export function createRestorer(services: Services, store: BackupStore, maker: BackupMaker) {
   const { settings, db, files, secrets } = services
   const keyPath = join(settings.dataFolder, 'secret.key')
   /** The keys that restored backups have replaced. Earlier backups of this server, which may lack them, need them again. */
@@ -197,17 +198,16 @@ export function createRestorer(services: Services, store: BackupStore) {
     filename: string,
     { onProgress, buildResult, ...jobInfo }: RestoreRequest<T>,
   ): Promise<T> {
-    // The backup may have files that are deleted in the meantime. On success, they are kept until the restart.
-    const allowRemovals = files.postponeRemovals()
+    // On success, it lasts until the restart.
+    const unlock = maker.lock()
     let checked: CheckedBackup | undefined
-    let hasBegun = false
     try {
       checked = await check(filename)
       await addMissingFiles(checked.archive, onProgress)
-      hasBegun = beginRestore()
+      beginRestore()
       const nextPath = newDatabasePath(settings.dataFolder)
       await rename(checked.databasePath, nextPath)
-      const preRestore = store.createFilename('pre-restore', 'db-only')
+      const preRestore = createFilename('pre-restore', 'db-only')
       if (checked.otherKey) {
         await mkdir(formerKeysFolder, { recursive: true, mode: 0o700 })
         await copyFile(keyPath, join(formerKeysFolder, keyFingerprint(secrets)))
@@ -224,26 +224,19 @@ export function createRestorer(services: Services, store: BackupStore) {
       })
       return result
     } catch (error) {
-      if (hasBegun) cancelRestore()
-      allowRemovals()
+      cancelRestore()
+      unlock()
       throw error
     } finally {
       await checked?.cleanUp()
     }
   }
 
-  /** Blocks all other requests. Throws if another restore is in progress. */
-  function beginRestore(): true {
-    if (!services.restoreGate.isOpen) {
-      throw new HttpError(409, 'RESTORING', {
-        en: 'Another backup is already being restored.',
-        zh: '已有其他备份正在恢复',
-      })
-    }
+  /** Blocks all other requests. */
+  function beginRestore(): void {
     beginDatabaseSwap(settings.dataFolder)
     services.restoreGate.close()
     services.documents.flush()
-    return true
   }
 
   function cancelRestore(): void {
@@ -320,18 +313,21 @@ export function createRestorer(services: Services, store: BackupStore) {
         zh: '备份或导出仍在进行，请在完成后再重置',
       })
     }
-    beginRestore()
+    const unlock = maker.lock()
     try {
+      beginRestore()
       const next = new SqliteDatabase(newDatabasePath(settings.dataFolder))
       migrate(next, migrations)
       // Existing backups remain available.
-      for (const key of [directorySetting, otherDiskSetting]) writeSetting(next, key, readSetting(db, key))
-      writeSetting(next, ownBackupsSetting, JSON.stringify(store.ownNames()))
+      for (const key of [directorySetting, otherDiskSetting, ownBackupsSetting]) {
+        writeSetting(next, key, readSetting(db, key))
+      }
       takeOverStorageFolders(next, db, { hasOtherKey: false })
       next.close()
       commitDatabaseSwap(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
       cancelRestore()
+      unlock()
       throw error
     }
   }
@@ -343,12 +339,7 @@ export function createRestorer(services: Services, store: BackupStore) {
       if (await isArchive(path)) {
         if ((await readManifest(path)).hasKey) type = 'full'
       } else requireKnownSchema(await inspectDatabase(path, { isCopy: true, isThorough: true }))
-      const folder = store.folder()
-      const filename = store.createFilename('upload', type)
-      await rename(path, join(folder, filename))
-      const entry = await store.findEntry(folder, filename)
-      if (!entry) throw new Error('not readable')
-      return entry
+      return await store.add(path, 'upload', type)
     } catch (error) {
       await rm(path, { force: true })
       if (error instanceof HttpError) throw error

@@ -16,7 +16,7 @@ function start(settings: Partial<typeof defaultSchedule>) {
   const disk = { isThere: true }
   let now = new Date()
   const maker = {
-    isRunning: () => false,
+    isLocked: () => false,
     async make() {
       if (!disk.isThere) throw new Error('no disk')
       const backup = {

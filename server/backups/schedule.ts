@@ -73,7 +73,7 @@ export function createSchedule(
 
   async function isDue(schedule: AutoBackupSettings, now: Date): Promise<boolean> {
     const isPausedAfterFailure = now.getTime() < notBefore && notBefore - now.getTime() <= hour
-    if (!schedule.enabled || maker.isRunning() || isPausedAfterFailure) return false
+    if (!schedule.enabled || maker.isLocked() || isPausedAfterFailure) return false
     const last = await findLastAutomaticBackup(now)
     const lastAt = last ? Date.parse(last.createdAt) : 0
     if (schedule.mode === 'interval') return now.getTime() - lastAt >= schedule.intervalHours * hour

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync, readdirSync, statSync } from 'node:fs'
-import { access, constants, copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { access, constants, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -37,9 +37,11 @@ export const keyInZip = 'secret.key'
 export const directorySetting = 'backup.directory'
 /** The backup folder, if it was on another disk than the data when it was last used. */
 export const otherDiskSetting = 'backup.directory.otherDisk'
-/** The names of the backups made here. Other servers may use the same folder. Like the folder, it outlasts restores. */
+/**
+ * The names of the backups made here, since other servers may use the same folder. Like the folder, they outlast
+ * restores. An id in the backups would not do: a copied data folder would bring it along.
+ */
 export const ownBackupsSetting = 'backup.directory.own'
-const maxOwnNames = 1000
 /** Milliseconds by which the clocks of network disks may differ. */
 const clockTolerance = 60_000
 
@@ -49,6 +51,15 @@ export function createBackupStore({ settings, db, files }: Services) {
 
   const defaultFolder = join(settings.dataFolder, 'backups')
   const folder = () => readSetting(db, directorySetting) || settings.backupFolder || defaultFolder
+  const ownNames = () => parseStoredJson<string[]>(readSetting(db, ownBackupsSetting, '[]'))
+  const saveOwnNames = (names: string[]) => writeSetting(db, ownBackupsSetting, JSON.stringify(names))
+
+  try {
+    // Servers from before this list made all backups in their folder.
+    if (!readSetting(db, ownBackupsSetting)) saveOwnNames(readdirSync(folder()).filter(isBackup))
+  } catch {
+    // The disk isn't mounted. The next start tries again.
+  }
 
   /** Returns the backup folder. Call before writing to it: throws if its disk isn't mounted. */
   async function openFolder(): Promise<string> {
@@ -73,12 +84,18 @@ export function createBackupStore({ settings, db, files }: Services) {
     })
   }
 
-  function createFilename(origin: BackupOrigin, type: BackupType): string {
-    const now = new Date()
-    const time = `${twoDigits(now.getHours())}${twoDigits(now.getMinutes())}${twoDigits(now.getSeconds())}`
-    const milliseconds = String(now.getMilliseconds()).padStart(3, '0')
-    return `${origin}-${toDateKey(now)}-${time}-${milliseconds}${type === 'full' ? '-full.zip' : '.bak'}`
+  /** Adds a complete file to the list, by renaming it within its folder. */
+  async function add(path: string, origin: BackupOrigin, type: BackupType): Promise<BackupEntry> {
+    const folder = dirname(path)
+    const filename = await reserveFilename(folder, origin, type)
+    await rename(path, join(folder, filename))
+    if (origin !== 'upload') addOwn(filename)
+    const entry = await findEntry(folder, filename)
+    if (!entry) throw new Error('The backup could not be read again.')
+    return entry
   }
+
+  const addOwn = (filename: string) => saveOwnNames([...ownNames(), filename])
 
   /** Newest first. Backups that are dated in the future come last. Unreadable files are left out. */
   async function list(): Promise<BackupEntry[]> {
@@ -94,25 +111,10 @@ export function createBackupStore({ settings, db, files }: Services) {
     return entries.sort((a, b) => sortDate(b).localeCompare(sortDate(a)) || b.filename.localeCompare(a.filename))
   }
 
-  /** Includes those on other disks, which may be used in turn. */
-  function ownNames(): string[] {
-    const stored = readSetting(db, ownBackupsSetting)
-    if (stored) return parseStoredJson<string[]>(stored)
-    // Without this list, servers shared no folder.
-    return existsSync(folder()) ? readdirSync(folder()).filter(isBackup) : []
-  }
-
   const isOwn = (filename: string) => ownNames().includes(filename)
 
   /** Without those of other servers. Newest first. */
-  async function listOwn(): Promise<BackupEntry[]> {
-    const names = new Set(ownNames())
-    return (await list()).filter(({ filename }) => names.has(filename))
-  }
-
-  function addOwn(filename: string): void {
-    writeSetting(db, ownBackupsSetting, JSON.stringify([...ownNames(), filename].slice(-maxOwnNames)))
-  }
+  const listOwn = async () => (await list()).filter(({ filename }) => isOwn(filename))
 
   async function findEntry(path: string, filename: string): Promise<BackupEntry | undefined> {
     try {
@@ -168,10 +170,11 @@ export function createBackupStore({ settings, db, files }: Services) {
   async function remove(filename: string): Promise<void> {
     const { path } = await find(filename)
     await rm(path)
+    saveOwnNames(ownNames().filter((name) => name !== filename))
   }
 
   async function isWritable(path: string): Promise<boolean> {
-    const probe = join(path, `.sorna-probe-${process.pid}`)
+    const probe = join(path, `.making-probe-${randomUUID()}`)
     try {
       await access(path, constants.W_OK)
       await writeFile(probe, 'probe')
@@ -214,21 +217,38 @@ export function createBackupStore({ settings, db, files }: Services) {
   return {
     folder,
     openFolder,
-    createFilename,
+    add,
+    addOwn,
     receive,
     list,
     listOwn,
     isOwn,
-    ownNames,
-    addOwn,
     find,
     remove,
     isWritable,
     isSameVolume,
     checkFolder,
     chooseFolder,
-    findEntry,
   }
+}
+
+/** Creates an empty file, which is never listed, so that no other server takes the name. */
+async function reserveFilename(folder: string, origin: BackupOrigin, type: BackupType): Promise<string> {
+  for (let time = Date.now(); ; time += 1) {
+    const filename = createFilename(origin, type, new Date(time))
+    try {
+      await writeFile(join(folder, filename), '', { flag: 'wx' })
+      return filename
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error
+    }
+  }
+}
+
+export function createFilename(origin: BackupOrigin, type: BackupType, date = new Date()): string {
+  const time = `${twoDigits(date.getHours())}${twoDigits(date.getMinutes())}${twoDigits(date.getSeconds())}`
+  const milliseconds = String(date.getMilliseconds()).padStart(3, '0')
+  return `${origin}-${toDateKey(date)}-${time}-${milliseconds}${type === 'full' ? '-full.zip' : '.bak'}`
 }
 
 const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
@@ -271,16 +291,4 @@ async function makeFolders(path: string): Promise<void> {
   if (existsSync(path)) return
   await makeFolders(dirname(path))
   await mkdir(path, { mode: 0o700 })
-}
-
-/** Also works across disks. */
-export async function moveFile(from: string, to: string): Promise<void> {
-  try {
-    await rename(from, to)
-  } catch (error) {
-    if (codeOf(error) !== 'EXDEV') throw error
-    await copyFile(from, `${to}.part`)
-    await rename(`${to}.part`, to)
-    await rm(from)
-  }
 }
