@@ -1399,4 +1399,9 @@ export const migrations: readonly Migration[] = [
     name: 'own backups',
     up: `INSERT INTO settings (key, value) SELECT 'backup.directory.own', '[]' WHERE NOT EXISTS (SELECT 1 FROM users)`,
   },
+  // The author's name after their account was deleted.
+  {
+    name: 'names of former authors',
+    up: 'ALTER TABLE tasks ADD COLUMN authorName TEXT; ALTER TABLE moments ADD COLUMN authorName TEXT',
+  },
 ]

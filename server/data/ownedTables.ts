@@ -37,8 +37,8 @@ const belongsToUser = `(userId = @user AND workspaceId IS NULL)
 export const ownedNodes = `SELECT 'notebook:' || id FROM notebooks WHERE ${belongsToUser}
   UNION ALL SELECT 'note:' || id FROM notes WHERE ${belongsToUser}`
 
-const keepAuthorName = `UPDATE note_comments SET userId = NULL,
-  guestName = (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = @user) WHERE userId = @user`
+const nameOfUser = "(SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = @user)"
+const keepAuthorName = `UPDATE note_comments SET userId = NULL, guestName = ${nameOfUser} WHERE userId = @user`
 
 /**
  * What happens to the rows of each table with a `userId` or `workspaceId` when the account or the workspace is deleted.
@@ -166,10 +166,15 @@ function contentRules(table: string): OwnershipRules {
   }
 }
 
-/** Content that the user wrote in others' workspaces stays there, and is given to their owners. */
+/**
+ * Content that the user wrote in others' workspaces stays there, and is given to their owners. Tasks and moments keep the
+ * name of their first author.
+ */
 function giveToWorkspaceOwners(table: string): string {
-  return `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
-     WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
+  const keepsName = table === 'tasks' || table === 'moments'
+  return `UPDATE ${table} SET ${keepsName ? `authorName = COALESCE(authorName, ${nameOfUser}),` : ''}
+     userId = (SELECT userId FROM workspace_members
+       WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
    WHERE userId = @user AND workspaceId IS NOT NULL;`
 }
 

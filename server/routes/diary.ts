@@ -28,7 +28,7 @@ interface StoredMoment extends Space {
 }
 
 const columns = `moments.id, moments.userId, moments.workspaceId, contentText, mood, media, moments.createdAt,
-  (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
+  (SELECT COALESCE(moments.authorName, NULLIF(displayName, ''), username) FROM users
      WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
 
 /** Fields of which the latest value counts. The others are merged, see `createSaveMerger`. */

@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, User } from '@/api/records'
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
+import type { DiaryPost } from '@/api/routes/diary'
+import type { Task, TaskUpdateResult } from '@/api/routes/tasks'
 import { openDatabase } from '../data/db'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { openNote } from '../tests/testSharedNotes'
@@ -127,6 +129,34 @@ it('keeps an image that a deleted account had added to a note of somebody else',
   await (await openNote(note, guest.visitor)).type(0, `![](/api/attachments/${file.id})`)
   await manage('DELETE', `/users/${guest.id}`)
   expect(await (await owner.visitor.fetch(`/api/attachments/${file.id}`)).text()).toBe('picture')
+})
+
+it('names the authors of a team’s tasks and moments after their accounts were deleted', async () => {
+  const [owner, heir] = [await register('hanna'), await register('emil')]
+  const [member, transferred] = [await register('vera'), await register('wim')]
+  const team = createTeam(owner.id, member.id, transferred.id)
+  const inTeam = `?workspaceId=${team}`
+  const weekly = { dueDate: '2026-03-02', repeatRule: 'weekly' }
+  const tasks: Task[] = []
+  for (const { visitor } of [member, transferred, owner]) {
+    tasks.push(
+      (await visitor.ask<Task>(`/tasks${inTeam}`, { method: 'POST', body: { title: 'Water', ...weekly } })).body,
+    )
+    await visitor.ask(`/diary${inTeam}`, { method: 'POST', body: { contentText: 'Rain' } })
+  }
+  await manage('DELETE', `/users/${member.id}`)
+  await manage('DELETE', `/users/${transferred.id}?transferTo=${heir.id}`)
+  const authors = async (visitor: TestClient) => {
+    const listed = (await visitor.ask<Task[]>(`/tasks${inTeam}`)).body
+    const { items } = (await visitor.ask<{ items: DiaryPost[] }>(`/diary/timeline${inTeam}`)).body
+    return [listed, items].map((list) => list.map(({ creatorName }) => creatorName).sort())
+  }
+  const names = ['hanna', 'vera', 'wim']
+  expect(await authors(owner.visitor)).toEqual([names, names])
+  const next = await owner.visitor.ask<TaskUpdateResult>(`/tasks/${tasks[0]?.id}/toggle`, { method: 'PATCH' })
+  expect(next.body.generatedTask?.creatorName).toBe('vera')
+  await manage('DELETE', `/users/${owner.id}?transferTo=${heir.id}`)
+  expect(await authors(heir.visitor)).toEqual([['hanna', 'vera', 'vera', 'wim'], names])
 })
 
 it('transfers all data, but not to disabled users', async () => {

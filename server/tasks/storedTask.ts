@@ -9,4 +9,6 @@ export interface StoredTask extends Task {
   /** Who changed the text last, and when. */
   writtenBy: string | null
   writtenAt: string | null
+  /** The name of an author whose account was deleted. */
+  authorName: string | null
 }

@@ -21,7 +21,16 @@ import { createTaskSaveMerger } from './taskSaveMerger'
 import { requireTextQuota } from './textQuota'
 
 const clientFields = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
-const columns = [...clientFields, 'captureSourceId', 'captureExcerpt', 'inboxAt', 'clientKey', 'writtenBy', 'writtenAt']
+const columns = [
+  ...clientFields,
+  'captureSourceId',
+  'captureExcerpt',
+  'inboxAt',
+  'clientKey',
+  'writtenBy',
+  'writtenAt',
+  'authorName',
+]
 
 const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
@@ -35,7 +44,8 @@ const maxTitleInError = 80
 export function taskFields(...more: string[]): string {
   return `${[...clientFields, ...more].map((name) => `tasks.${name}`).join(', ')},
     (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND userId = @viewer AND enabled = 1) AS activeReminderCount,
-    (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
+    COALESCE(tasks.authorName,
+      (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId)) AS creatorName`
 }
 
 /** Access to tasks with rights and validation, shared by all task routes. The route provides the transaction. */
@@ -197,6 +207,7 @@ export function createTaskStore(services: Services) {
       inboxAt: null,
       writtenBy: writerOf(user),
       writtenAt: now,
+      authorName: null,
       ...change,
       ...(change.parentId &&
         change.sortOrder === undefined && {
