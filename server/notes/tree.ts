@@ -147,7 +147,8 @@ export function promoteChildren(db: Database, key: NodeKey): void {
 
 /**
  * Copies the grants of a node to nodes that leave it, such as its children when it is deleted. Users who had access
- * only through the node lose it. On notes, grants become memberships, since their dialog shows no others.
+ * only through the node lose it. On notes, grants become memberships, since their dialog shows no others. Grants of a
+ * publication keep their source, because they end at locked folders.
  */
 export function copyGrants(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
   const [, ...above] = pathOf(db, key)
