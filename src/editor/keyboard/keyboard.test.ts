@@ -1,9 +1,11 @@
-import type { Editor } from '@tiptap/core'
+import type { Editor, JSONContent } from '@tiptap/core'
 import { describe, expect, it, vi } from 'vitest'
 import { toggleBulletListAndJoin } from '../joinLists'
 import { block, doc, openEditor, outline, p, press, select, type } from '../testEditor'
 
 const item = (...content: Parameters<typeof block>[1][]) => block('listItem', ...content)
+const list = (type: 'bulletList' | 'taskList', ...items: (JSONContent | JSONContent[])[]) =>
+  block(type, ...items.map((content) => block(type === 'taskList' ? 'taskItem' : 'listItem', ...[content].flat())))
 const code = (text: string) => block('codeBlock', { type: 'text', text })
 
 const click = ({ view }: Editor) => view.dom.dispatchEvent(new Event('pointerdown', { bubbles: true }))
@@ -50,12 +52,21 @@ describe('Tab', () => {
     expect(outline(editor)).toBe('codeBlock("a\\nb\\n\\n c\\nd")')
   })
 
-  it('sinks a list item', () => {
-    const { editor } = openEditor(doc(block('bulletList', item(p('a')), item(p('b')))))
+  it.each([
+    ['a bullet', 1, 'bulletList(listItem(a, bulletList(listItem(b))))', list('bulletList', p('a'), p('b'))],
+    ['a bullet below a task', -1, 'taskList(taskItem(a, b))', list('taskList', [p('a'), list('bulletList', p('b'))])],
+    [
+      'a task below a bullet',
+      1,
+      'bulletList(listItem(a), listItem(c, taskList(taskItem(d, taskList(taskItem(b))))))',
+      list('bulletList', p('a'), [p('c'), list('taskList', p('d'), p('b'))]),
+    ],
+  ])('moves %s, not the item around it', (_, direction, expected, content) => {
+    const { editor } = openEditor(doc(content))
     select(editor, 'b')
     click(editor)
-    press(editor, 'Tab')
-    expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph("b")))))')
+    press(editor, 'Tab', { shiftKey: direction < 0 })
+    expect(outline(editor).replace(/paragraph\("(\w)"\)/g, '$1')).toBe(expected)
   })
 })
 

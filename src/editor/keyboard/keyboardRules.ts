@@ -149,26 +149,18 @@ function leaveIndentOrHeading(editor: Editor): boolean {
 function indentByKey(editor: Editor, direction: 1 | -1): boolean {
   if (editor.isActive('table')) return false
   if (editor.isActive('codeBlock')) return indentCode(editor, direction)
-  function move(item: 'taskItem' | 'listItem'): boolean {
-    return direction > 0 ? editor.commands.sinkListItem(item) : editor.commands.liftListItem(item)
-  }
-  const item = findInnermostItem(editor.state.selection)
-  if (item === 'taskItem') {
-    move('taskItem')
-    return true
-  }
-  if (item === 'listItem') {
-    if (move('listItem')) joinAdjacentLists(editor)
-    return true
-  }
-  return editor.chain().focus().changeIndent(direction).run()
+  const type = findListItem(editor.state.selection)?.type
+  if (!type) return editor.chain().focus().changeIndent(direction).run()
+  const hasMoved = direction > 0 ? editor.commands.sinkListItem(type) : editor.commands.liftListItem(type)
+  if (hasMoved && type.name === 'listItem') joinAdjacentLists(editor)
+  return true
 }
 
-/** Lists of tasks may have bullets below a task, and the other way round. */
-function findInnermostItem({ $from }: Selection): 'taskItem' | 'listItem' | undefined {
+/** The innermost item: tasks can contain bullets, and bullets tasks. */
+function findListItem({ $from }: Selection): Node | undefined {
   for (let depth = $from.depth; depth > 0; depth -= 1) {
-    const { name } = $from.node(depth).type
-    if (name === 'taskItem' || name === 'listItem') return name
+    const node = $from.node(depth)
+    if (node.type.name === 'listItem' || node.type.name === 'taskItem') return node
   }
   return undefined
 }
@@ -224,14 +216,10 @@ function insertCodeBlockNewline(view: EditorView): boolean {
 }
 
 function splitListItem(editor: Editor): boolean {
-  const { empty, $from } = editor.state.selection
-  if (!empty) return false
-  for (let depth = $from.depth; depth > 0; depth -= 1) {
-    const item = $from.node(depth)
-    const { name } = item.type
-    if (name !== 'listItem' && name !== 'taskItem') continue
-    const isEmpty = item.childCount === 1 && !item.textContent && item.firstChild?.content.size === 0
-    return isEmpty ? editor.chain().focus().liftListItem(name).run() : editor.chain().focus().splitListItem(name).run()
-  }
-  return false
+  const { selection } = editor.state
+  const item = selection.empty && findListItem(selection)
+  if (!item) return false
+  const isEmpty = item.childCount === 1 && !item.textContent && item.firstChild?.content.size === 0
+  const chain = editor.chain().focus()
+  return isEmpty ? chain.liftListItem(item.type).run() : chain.splitListItem(item.type).run()
 }
