@@ -234,9 +234,8 @@ test('a backup contains shared edits in progress, and clients that edit on after
   expect((await admin.ask<Note>(`/notes/${note.id}`)).body.content).toBe('Plan A')
 })
 
-test('a full backup moves a server to another machine, with accounts, pictures and secrets', async () => {
-  const note = await writeNote('Moved')
-  const picture = await addPicture(note)
+/** With the settings to use it, and the passwords that were sent to it. */
+async function startMailServer() {
   const signedIn: unknown[] = []
   const smtp = new SMTPServer({
     disabledCommands: ['STARTTLS'],
@@ -250,6 +249,35 @@ test('a full backup moves a server to another machine, with accounts, pictures a
   await new Promise<void>((resolve) => smtp.listen(0, '127.0.0.1', resolve))
   const { port } = smtp.server.address() as AddressInfo
   const mail = { enabled: true, host: '127.0.0.1', port, username: 'ada@example.com', password: 'sealed' }
+  return { smtp, mail, signedIn }
+}
+
+test('no restore changes where backups are sent, also while another server’s backup is tried out', async () => {
+  const { smtp, mail, signedIn } = await startMailServer()
+  const webDav = { enabled: true, endpoint: 'https://dav.example.com', username: 'ada', password: 'kept' }
+  const headers = { 'X-Sudo-Token': await sudo() }
+  await admin.ask('/email/smtp', { method: 'PUT', body: mail, headers })
+  await admin.ask('/backups/webdav', { method: 'PUT', body: { ...webDav, uploadOnAutoBackup: true }, headers })
+  const own = await work<BackupEntry>('/backups')
+  await admin.ask('/backups/webdav', { method: 'DELETE', headers })
+
+  const other = await startTestServer({ backupFolder: join(server.dataFolder, 'backups') })
+  const { filename: foreign } = await work<BackupEntry>('/backups', { type: 'full' }, await other.signIn())
+  await other.close()
+  for (const filename of [own.filename, foreign, own.filename]) {
+    await restore(filename)
+    admin = await server.signIn()
+    expect((await admin.ask('/backups/webdav')).body).toMatchObject({ configured: false, passwordSet: false })
+    await work('/email/smtp/test', { to: 'eve@example.com' })
+  }
+  expect(signedIn).toEqual(['sealed', 'sealed', 'sealed'])
+  smtp.close()
+})
+
+test('a full backup moves a server to another machine, with accounts, pictures and secrets', async () => {
+  const note = await writeNote('Moved')
+  const picture = await addPicture(note)
+  const { smtp, mail, signedIn } = await startMailServer()
   await admin.ask('/email/smtp', { method: 'PUT', body: mail, headers: { 'X-Sudo-Token': await sudo() } })
   const { filename } = await work<BackupEntry>('/backups', { type: 'full' })
   const path = join(server.dataFolder, 'backups', filename)

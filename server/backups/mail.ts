@@ -56,11 +56,9 @@ export function createMailer({ db, secrets }: Services) {
     })
 
   function write({ password, ...settings }: SmtpSettingsChange): SmtpSettings {
-    const before = read()
-    // Never sends a stored password to another server.
-    const isOtherServer = before.host !== '' && before.host !== settings.host
     if (password) writeSetting(db, passwordSetting, secrets.seal(password))
-    else if (isOtherServer) writeSetting(db, passwordSetting, '')
+    // Never sends a stored password to another server. Also written at first, or a restore could bring one.
+    else if (read().host !== settings.host) writeSetting(db, passwordSetting, '')
     writeSetting(db, mailSetting, JSON.stringify({ ...settings, updatedAt: new Date().toISOString() }))
     return read()
   }

@@ -21,7 +21,7 @@ import { freeBytes } from '../data/freeBytes'
 import { migrations } from '../data/migrations'
 import { readSetting, writeSetting } from '../data/siteSettings'
 import { removeDeletedFiles } from '../files/attachments'
-import { readStorageFolders, storageSecretSetting, takeOverStorageFolders } from '../files/storageConfig'
+import { readStorageFolders, takeOverStorageFolders } from '../files/storageConfig'
 import { type Archive, ArchiveError, openZip } from '../files/zip'
 import { HttpError, type Localize, type LocalizedText } from '../httpError'
 import { createSecrets } from '../rights/secrets'
@@ -269,7 +269,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       next.transaction(() => {
         for (const statement of restoreStatements(origin)) next.exec(statement)
         takeOverStorageFolders(next, db, { hasOtherKey: lacksKey || otherKey !== undefined })
-        if (otherKey) sealStorageSecrets(next)
+        if (otherKey) sealOwnSecrets(next)
         raiseVersions(next)
         if (lacksKey) for (const statement of encryptedDataDeletions) next.exec(statement)
         // Files that only the replaced database refers to are kept as long as its backup.
@@ -291,8 +291,8 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** The buckets are this server's own, but the backup brings another key. */
-  function sealStorageSecrets(next: Database): void {
+  /** Buckets and channels are this server's own, but the backup brings another key. */
+  function sealOwnSecrets(next: Database): void {
     const nextSecrets = createSecrets(dirname(newKeyPath(settings.dataFolder)))
     next.function('seal_again', (sealed: string) => {
       try {
@@ -302,7 +302,8 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       }
     })
     next.exec('UPDATE main.file_storages SET sealedSecret = seal_again(sealedSecret)')
-    next.prepare('UPDATE main.settings SET value = seal_again(value) WHERE key = ?').run(storageSecretSetting)
+    next.exec(`UPDATE main.settings SET value = seal_again(value)
+      WHERE key LIKE '%.sealed' AND (key, value) IN (SELECT key, value FROM old.settings)`)
   }
 
   /** Factory reset: restores an empty database, and deletes all files. */
@@ -415,8 +416,8 @@ function warningsFor(
     warnings.push({ en: 'Everyone has to sign in again.', zh: '恢复后所有人都需要重新登录' })
   if (origin === 'elsewhere') {
     warnings.push({
-      en: 'This backup comes from another server. Everyone has to sign in again. Exports of calendars, and the sending of automatic backups, stay off until you turn them on here.',
-      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录。日历导出和自动备份的发送保持关闭，需在此重新开启',
+      en: 'This backup comes from another server. Everyone has to sign in again. Exports of calendars stay off until you turn them on here, and so does the sending of automatic backups, unless it is set up here already.',
+      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录。日历导出保持关闭，需在此重新开启；自动备份的发送也是如此，除非本服务器已有相关设置',
     })
   }
   const buckets = missing.length > 0 ? findUnknownBuckets(databasePath, db).join(', ') : ''

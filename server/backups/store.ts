@@ -54,11 +54,14 @@ export function createBackupStore({ settings, db, files }: Services) {
   const ownNames = () => parseStoredJson<string[]>(readSetting(db, ownBackupsSetting, '[]'))
   const saveOwnNames = (names: string[]) => writeSetting(db, ownBackupsSetting, JSON.stringify(names))
 
-  try {
+  if (!readSetting(db, ownBackupsSetting)) {
     // Servers from before this list made all backups in their folder.
-    if (!readSetting(db, ownBackupsSetting)) saveOwnNames(readdirSync(folder()).filter(isBackup))
-  } catch {
-    // The disk isn't mounted. The next start tries again.
+    try {
+      requireMountedDisk(folder())
+      saveOwnNames(readdirSync(folder()).filter(isBackup))
+    } catch {
+      // The next start tries again.
+    }
   }
 
   /** Returns the backup folder. Call before writing to it: throws if its disk isn't mounted. */

@@ -13,18 +13,17 @@ export const encryptedDataDeletions: readonly string[] = [
   'DELETE FROM main.task_calendars',
   'UPDATE main.ai_profiles SET apiKey = NULL',
   'UPDATE main.ai_settings SET embeddingKey = NULL',
-  // The storage's secret is this server's own.
-  "DELETE FROM main.settings WHERE key LIKE '%.sealed' AND key NOT LIKE 'storage.%'",
+  "DELETE FROM main.settings WHERE key LIKE '%.sealed' AND (key, value) NOT IN (SELECT key, value FROM old.settings)",
 ]
 
 /** Folders and buckets. A backup from another server must not bring its bucket: that server may still use it. */
 const folderSettings = "(key LIKE 'backup.directory%' OR key LIKE 'storage.%')"
-/** Includes the channels' passwords, which are encrypted with this server's key. */
+/** Includes schedule and channels. Their passwords are encrypted with this server's key. */
 const backupSettings = "(key LIKE 'backup.%' OR key LIKE 'storage.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
 
 /**
  * Where restored data come from: from this server, from another one, or from this one before it tried out another one's
- * backup. The last are complete again, including what they send and publish.
+ * backup. The last are complete again, including the calendars that they publish.
  */
 export type DataOrigin = 'here' | 'elsewhere' | 'beforeTrial'
 
@@ -40,14 +39,15 @@ export function restoreStatements(origin: DataOrigin): readonly string[] {
     // Sessions in the backup may have ended since. Current ones continue, unless the users come from another server.
     'DELETE FROM main.sessions',
     isFromHere ? copyFromOld('sessions', 'userId IN (SELECT id FROM main.users)') : '',
-    // Where files and backups are stored, schedule and channels, and the files that are only kept for backups.
+    // A restore never changes where this server stores files and backups, and where it sends them.
     `DELETE FROM main.settings WHERE ${folderSettings}`,
-    // After a factory reset, there are none, and those of the backup remain.
-    isFromHere ? `DELETE FROM main.settings WHERE ${backupSettings} AND key IN (SELECT key FROM old.settings)` : '',
-    copyFromOld('settings', isFromHere ? backupSettings : folderSettings),
     // The other server goes on sending its backups.
     isFromElsewhere ? turnOff('backup.schedule', 'emailOnSuccess') : '',
     isFromElsewhere ? turnOff('webdav.server', 'uploadOnAutoBackup') : '',
+    // New servers, and those after a factory reset, have no schedule and channels, and get those of the backup.
+    `DELETE FROM main.settings WHERE ${backupSettings} AND key IN (SELECT key FROM old.settings)`,
+    copyFromOld('settings', backupSettings),
+    // The files that are only kept for backups.
     'DELETE FROM main.kept_files',
     copyFromOld('kept_files', '1'),
     // Files stay in the storage where this server has them.
