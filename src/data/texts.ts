@@ -425,7 +425,8 @@ const zhCN = {
       notWritableTitle: '备份目录不可写',
       notWritableDesc: 'BackupManager 无法写入 {{dir}}，自动备份会持续失败。',
       deleteConfirm: '删除该备份？此操作不可撤销。',
-      deleteWayBack: '这是恢复前的数据。当前数据未使用的图片和文件会一并删除，其他不含文件的备份也将缺少它们。',
+      deletePreRestore:
+        '这是恢复前的数据。当前数据未使用的图片和文件会随之永久删除，其他不含文件的备份也无法找回它们。',
       sudoPrompt: '请输入当前密码以确认本次备份/恢复操作（5 分钟内连续操作只需输一次）',
       sudoTitle: '身份验证',
       dirSameVolumeHint: '当前备份目录与数据目录位于同一物理卷，无法防御卷级故障。建议切换到独立卷或远程目录。',
@@ -1096,8 +1097,8 @@ const en = {
       notWritableTitle: 'Backup directory not writable',
       notWritableDesc: 'BackupManager cannot write to {{dir}}; auto backups will keep failing.',
       deleteConfirm: 'Delete this backup? This cannot be undone.',
-      deleteWayBack:
-        'It is the data from before a restore. Pictures and files that are no longer used today are deleted with it, and will be missing in other backups without files.',
+      deletePreRestore:
+        'This is the data from before a restore. Pictures and files that the current data doesn’t use are deleted with it for good. Other backups without files can’t bring them back.',
       sudoPrompt:
         'Enter your current password to confirm this backup/restore action (only required once per 5 minutes)',
       sudoTitle: 'Authentication required',

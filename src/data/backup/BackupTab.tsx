@@ -91,7 +91,7 @@ export function BackupTab({ isAdmin, userEmail }: { isAdmin: boolean; userEmail:
     const isAgreed = await showConfirmDialog({
       title: t('dataManager.backup.deleteConfirm'),
       description: filename.startsWith('pre-restore')
-        ? `${filename}\n${t('dataManager.backup.deleteWayBack')}`
+        ? `${filename}\n${t('dataManager.backup.deletePreRestore')}`
         : filename,
       confirmText: t('common.delete'),
       danger: true,
