@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
 import { Readable } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
@@ -261,7 +262,9 @@ export function createAttachments(services: Services) {
     const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
     if (!file) throw notFound()
     const thumbnail = isThumbnail ? await thumbnailPath(files, id, file.mimeType) : undefined
-    if (!thumbnail) await files.localPath(id)
+    if (!thumbnail && !existsSync(await files.localPath(id))) {
+      throw new HttpError(404, 'FILE_MISSING', { en: 'This file is missing.', zh: '该文件已丢失' })
+    }
     reply.headers({
       // The content security policy allows scripts of this server, but uploads must never run as scripts.
       'Content-Type': thumbnail ? 'image/webp' : file.mimeType.includes('script') ? 'text/plain' : file.mimeType,

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, utimesSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -14,11 +14,16 @@ import type { createFileMover } from './fileMover'
 /** Buckets in memory. The one named "refused" accepts no key. */
 const objects = new Map<string, Buffer>()
 let isDown = false
-/** The beginning of an address at which the buckets no longer answer. */
-let formerHost: string | undefined
+/** The beginning of an address at which the buckets no longer answer these requests, or refuse them. */
+let formerHost: { name: string; methods: string; isRefused: boolean } | undefined
+/** 403 for access keys that can't list objects. */
+let missingStatus = 404
 let onUpload = async () => {}
 const bucket = createServer((request, response) => {
-  if (isDown || (formerHost && request.headers.host?.startsWith(formerHost))) return void request.socket.destroy()
+  const { method = '', headers } = request
+  const isFormer = formerHost && headers.host?.startsWith(formerHost.name) && formerHost.methods.includes(method)
+  if (isFormer && formerHost?.isRefused) return void response.writeHead(403).end()
+  if (isDown || isFormer) return void request.socket.destroy()
   const key = decodeURIComponent((request.url ?? '').split('?')[0] ?? '')
   if (key.startsWith('/refused/')) return void response.writeHead(403).end()
   const chunks: Buffer[] = []
@@ -28,7 +33,7 @@ const bucket = createServer((request, response) => {
     const found = objects.get(key)
     if (request.method === 'PUT') objects.set(key, Buffer.concat(chunks))
     else if (request.method === 'DELETE') objects.delete(key)
-    else if (!found) return response.writeHead(404).end()
+    else if (!found) return response.writeHead(missingStatus).end()
     const length = request.method === 'GET' || request.method === 'HEAD' ? (found?.length ?? 0) : 0
     response.writeHead(200, { 'Content-Length': length, ETag: '"x"' }).end(request.method === 'GET' ? found : undefined)
   })
@@ -54,10 +59,16 @@ const { disk } = vi.hoisted(() => ({ disk: { free: 2 ** 40 } }))
 vi.mock('../data/freeBytes', () => ({ freeBytes: () => disk.free }))
 const mover = () => spies.get(server.dataFolder)?.mover as ReturnType<typeof createFileMover>
 const services = () => spies.get(server.dataFolder)?.services as Services
-function passMinute(): Promise<void> {
+const now = Date.now
+let passedTime = 0
+vi.spyOn(Date, 'now').mockImplementation(() => now() + passedTime)
+function passMinutes(count: number): Promise<void> {
+  passedTime += count * 60_000
   services().db.exec("UPDATE attachments SET createdAt = '2000-01-01 00:00:00'")
   return mover().runRound()
 }
+const passMinute = () => passMinutes(1)
+const passHour = () => passMinutes(60)
 
 const servers: TestServer[] = []
 async function openServer(): Promise<void> {
@@ -114,7 +125,6 @@ async function upload(content: string) {
   form.append('file', new Blob([content], { type: 'text/plain' }), 'a.txt')
   const { id } = (await (await admin.fetch('/api/files/upload', { method: 'POST', body: form })).json()) as Attachment
   const onDisk = join(server.dataFolder, 'files', id.slice(0, 2), id)
-  utimesSync(onDisk, 0, 0)
   return { id, onDisk, key: `/files/notes/${id.slice(0, 2)}/${id}` }
 }
 
@@ -139,10 +149,8 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   const { id } = (await sent.json()) as Attachment
   const onDisk = join(server.dataFolder, 'files', id.slice(0, 2), id)
   const read = async () => (await admin.fetch(`/api/attachments/${id}`)).text()
-  const past = new Date(Date.now() - 3 * 3_600_000)
 
   await configure(true)
-  utimesSync(onDisk, past, past)
   await passMinute()
   expect([...objects.keys()]).toEqual([`/files/notes/${id.slice(0, 2)}/${id}`])
   expect(existsSync(onDisk)).toBe(false)
@@ -160,7 +168,6 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   const next = await admin.fetch('/api/attachments', { method: 'POST', body: form })
   const { id: waiting } = (await next.json()) as Attachment
   const waitingPath = join(server.dataFolder, 'files', waiting.slice(0, 2), waiting)
-  utimesSync(waitingPath, past, past)
   await passMinute()
   expect(existsSync(waitingPath)).toBe(true)
   const lastFailure = async () =>
@@ -180,11 +187,10 @@ test('moves files to a bucket and back, and serves them meanwhile', async () => 
   const address = `/api/attachments/_repair/missing/${waiting}/upload`
   const repaired = await admin.fetch(address, { method: 'POST', body: replacement, headers: await sudo() })
   expect(repaired.status).toBe(200)
-  utimesSync(waitingPath, past, past)
-  // The local copy that was fetched for a request expires.
-  utimesSync(onDisk, past, past)
+  // The local copy that was fetched for a request expires after an hour.
   await passMinute()
-  expect(objects.size).toBe(2)
+  expect([objects.size, existsSync(onDisk)]).toEqual([2, true])
+  await passHour()
   expect(existsSync(onDisk)).toBe(false)
 
   await configure(false)
@@ -254,7 +260,10 @@ test('files stay in the bucket while the disk is nearly full, so that notes can 
   await passMinute()
   disk.free = 50 * 2 ** 20
   expect((await admin.fetch(`/api/attachments/${file.id}`)).status).toBe(507)
+  expect(mover().lastFailure()?.en).toContain('too full')
+  disk.free = 2 ** 40
   await configure(false)
+  disk.free = 50 * 2 ** 20
   await passMinute()
   expect(objects.has(file.key)).toBe(true)
   expect(mover().lastFailure()?.en).toContain('too full')
@@ -276,12 +285,7 @@ const events = {
   'bucket turned off': () => configure(false),
   'bucket emptied': async () => objects.clear(),
   'minute passed': () => passMinute(),
-  'hour passed': async () => {
-    for (const path of readdirSync(join(server.dataFolder, 'files'), { recursive: true }) as string[]) {
-      if (path.length > 30) utimesSync(join(server.dataFolder, 'files', path), 0, 0)
-    }
-    await passMinute()
-  },
+  'hour passed': passHour,
   'database backed up': () => backUp('db-only'),
   'all backed up': () => backUp('full'),
   restored: restore,
@@ -392,21 +396,86 @@ test('a restored copy of another server sends nothing by itself, and leaves that
   expect(objects.size).toBe(1)
 })
 
-test('moves all files when the bucket has a new address, and the former one no longer answers', async () => {
+test.each([
+  ['no longer answers', { methods: 'GET HEAD PUT DELETE', isRefused: false }],
+  ['refuses the access key', { methods: 'GET HEAD PUT DELETE', isRefused: true }],
+  ['only allows reading', { methods: 'PUT DELETE', isRefused: true }],
+])('moves all files when the bucket has a new address, and the former one %s', async (_, answers) => {
   await startOver()
   await configure(true)
   const uploads = await Promise.all(['a', 'b', 'c'].map(upload))
   await passMinute()
   expect(objects.size).toBe(3)
-  formerHost = '127.0.0.1'
+  formerHost = { name: '127.0.0.1', ...answers }
   await configure(true, 'files', endpoint.replace('127.0.0.1', 'localhost'))
   try {
-    expect(await Promise.all(uploads.map(({ id }) => textOf(id)))).toEqual(['a', 'b', 'c'])
     await mover().runRound()
+    expect(await Promise.all(uploads.map(({ id }) => textOf(id)))).toEqual(['a', 'b', 'c'])
     const places = services().db.prepare('SELECT COUNT(*), COUNT(DISTINCT storageId) FROM file_places').raw().get()
     expect(places).toEqual([3, 1])
     expect(await mover().check(10, ({ en }) => en)).toMatchObject({ ok: true, exists: 3 })
   } finally {
     formerHost = undefined
   }
+})
+
+test('refuses to turn off a bucket whose files don’t fit on the disk', async () => {
+  await startOver()
+  await configure(true)
+  const { id } = await upload('large')
+  await passMinute()
+  services().db.exec('UPDATE attachments SET size = 3e9')
+  disk.free = 3e9
+  const headers = await sudo()
+  try {
+    for (const change of [{ method: 'PUT', body: { enabled: false } }, { method: 'DELETE' }]) {
+      const { status, body } = await admin.ask('/attachments/_storage/config', { ...change, headers })
+      expect([status, body]).toEqual([507, expect.objectContaining({ error: expect.stringContaining('2.8 GB') })])
+      expect(mover().config().enabled).toBe(true)
+    }
+  } finally {
+    disk.free = 2 ** 40
+  }
+  expect(await textOf(id)).toBe('large')
+})
+
+test('keeps local copies for at least a minute, so that requests can open them', async () => {
+  await startOver()
+  await configure(true)
+  const { id, onDisk } = await upload('opened')
+  await passMinute()
+  expect(existsSync(onDisk)).toBe(false)
+  disk.free = 300 * 2 ** 20
+  try {
+    const path = await services().files.localPath(id)
+    await mover().runRound()
+    expect(readFileSync(path, 'utf8')).toBe('opened')
+    await passMinute()
+    expect(existsSync(path)).toBe(false)
+  } finally {
+    disk.free = 2 ** 40
+  }
+})
+
+test('tells a lost file from a refused access key, although the key can’t list objects', async () => {
+  await startOver()
+  await configure(true)
+  const [lost, other] = await Promise.all([upload('lost'), upload('other')])
+  await passMinute()
+  objects.delete(lost.key)
+  missingStatus = 403
+  const open = async () => {
+    const response = await admin.fetch(`/api/attachments/${lost.id}`)
+    return [response.status, ((await response.json()) as { error: string }).error]
+  }
+  try {
+    expect(await open()).toEqual([404, 'This file is missing.'])
+    expect(await mover().check(9, ({ en }) => en)).toMatchObject({ exists: 1, missing: [{}], errors: [] })
+    // Now the key can't read any file.
+    objects.delete(other.key)
+    expect(await open()).toEqual([502, expect.stringContaining('rejected')])
+  } finally {
+    missingStatus = 404
+  }
+  expect(await open()).toEqual([404, 'This file is missing.'])
 })

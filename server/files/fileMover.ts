@@ -2,10 +2,12 @@ import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/errors'
+import { formatBytes } from '@/lib/formatBytes'
 import { readSetting, writeSetting } from '../data/siteSettings'
-import { errorTextOf, type HttpError, invalid, type Localize, type LocalizedText } from '../httpError'
+import { errorTextOf, HttpError, invalid, type Localize, type LocalizedText } from '../httpError'
 import type { Services } from '../services'
 import type { StorageEnvironment } from '../types'
+import { diskTooFull } from './fileStore'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
 import { readStorageConfig, readStorageFolders, storageConfigSetting, storageSecretSetting } from './storageConfig'
 
@@ -14,11 +16,8 @@ interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
   sealedSecret: string
 }
 
-/** Milliseconds: lifetime of unused local copies, interval between the rounds. */
-const localCopyLifetime = 60 * 60_000
+/** Milliseconds. */
 const roundInterval = 60_000
-/** Bytes. If the disk has no space for them, unused local copies are deleted at once. */
-const minFreeForCopies = 400 * 2 ** 20
 /** Maximum number of files moved per round in each direction. */
 const batchSize = 200
 
@@ -56,13 +55,14 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
      WHERE fileId NOT IN (SELECT id FROM attachments) AND fileId NOT IN (SELECT id FROM kept_files)
      ORDER BY random() LIMIT ?`,
   )
+  const selectOthers = selectIds(
+    'SELECT fileId FROM file_places WHERE storageId = ? AND fileId <> ? ORDER BY random() LIMIT 3',
+  )
   const config = () => readStorageConfig({ db, settings })
-  /** Local copies don't outlive a restart: a restore may have written files that the bucket has lost. */
-  const startedAt = Date.now()
 
   /** What the storage said at the last attempt to use it, if that failed. */
   let lastFailure: LocalizedText | undefined
-  /** Earlier buckets that don't answer, with their errors. They aren't asked again until the next round. */
+  /** Earlier buckets that don't answer, with their errors. Only the rounds ask them again, so that nobody else waits. */
   const unreachableStorages = new Map<string, unknown>()
   /** Files that no bucket has. The rounds skip them until the settings change, or the server restarts. */
   const lostFiles = new Set<string>()
@@ -84,11 +84,25 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return applyConfig()
   }
 
+  /** Throws if the bucket is turned off, but its files don't fit on the disk. */
   function applyConfig(): AttachmentStorageConfig {
-    folders = saveBucket()
+    const nextFolders = saveBucket()
+    if (folders.length > 0 && nextFolders.length === 0) requireSpaceForAll()
+    folders = nextFolders
     lastFailure = undefined
     lostFiles.clear()
+    unreachableStorages.clear()
     return config()
+  }
+
+  function requireSpaceForAll(): void {
+    const sql = 'SELECT COALESCE(SUM(size), 0) FROM attachments JOIN file_places ON fileId = id'
+    const size = db.prepare(sql).pluck().get() as number
+    if (!files.isFull(size)) return
+    throw new HttpError(507, 'STORAGE_NO_SPACE', {
+      en: `The bucket is still in use: its files (${formatBytes(size)}) don't fit on the server's disk.`,
+      zh: `存储桶仍在使用：其中的文件（${formatBytes(size)}）超出服务器磁盘的可用空间，无法移回本机`,
+    })
   }
 
   /** Saves the configured bucket, so that its files are still found after later changes. Returns `folders`. */
@@ -142,23 +156,34 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return `${prefix ? `${prefix.replace(/^\/+|\/+$/g, '')}/` : ''}${files.relativePath(fileId)}`
   }
 
-  const sizeIn = async (storageId: string, fileId: string) =>
-    (await connect(storageId)).sizeOf(objectKey(storageId, fileId))
-
-  /** An earlier bucket that is gone keeps its copies, so that its files can still move. */
-  async function isReachable(storageId: string, fileId: string): Promise<boolean> {
-    if (unreachableStorages.has(storageId)) return false
-    return sizeIn(storageId, fileId).then(
-      () => true,
-      (error) => {
-        if (!isRefusal(error)) unreachableStorages.set(storageId, error)
-        return false
-      },
-    )
+  /** Sends a request about this file to a bucket. */
+  async function requestFrom<T>(
+    storageId: string,
+    fileId: string,
+    request: (storage: ObjectStorage, key: string) => Promise<T>,
+  ): Promise<T> {
+    if (unreachableStorages.has(storageId)) throw unreachableStorages.get(storageId)
+    try {
+      return await request(await connect(storageId), objectKey(storageId, fileId))
+    } catch (error) {
+      if (!isRefusal(error) && !folders.includes(storageId)) unreachableStorages.set(storageId, error)
+      throw error
+    }
   }
 
-  const removeFrom = async (storageId: string, fileId: string) =>
-    (await connect(storageId)).remove(objectKey(storageId, fileId))
+  const sizeIn = (storageId: string, fileId: string) =>
+    requestFrom(storageId, fileId, (storage, key) => storage.sizeOf(key))
+  const removeFrom = (storageId: string, fileId: string) =>
+    requestFrom(storageId, fileId, (storage, key) => storage.remove(key))
+
+  /** A bucket that no longer answers, or only allows reading, keeps its copy, so that the file can still move. */
+  async function removeFromEarlier(storageId: string, fileId: string): Promise<void> {
+    const size = await sizeIn(storageId, fileId).catch(() => undefined)
+    if (size === undefined) return
+    await removeFrom(storageId, fileId).catch((error) => {
+      if (!isRefusal(error)) throw error
+    })
+  }
 
   const isInBucket = (fileId: string) => folders.includes(selectPlace.get(fileId) ?? '')
 
@@ -168,17 +193,25 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     let failure: unknown
     for (const storageId of new Set([...(place ? [place] : []), ...folders, ...selectStorageIds.all()])) {
       try {
-        if (unreachableStorages.has(storageId)) throw unreachableStorages.get(storageId)
         const size = await sizeIn(storageId, fileId)
         if (size !== undefined) return { storageId, size }
       } catch (error) {
-        const isCurrent = folders.includes(storageId)
-        if (!isRefusal(error) && !isCurrent) unreachableStorages.set(storageId, error)
-        if (storageId === place || (isCurrent && !isRefusal(error))) failure = error
+        const mayHaveFile = isRefusal(error)
+          ? storageId === place && !(await canReadOthers(storageId, fileId))
+          : storageId === place || folders.includes(storageId)
+        if (mayHaveFile) failure = error
       }
     }
     if (failure) throw failure
     return undefined
+  }
+
+  /** Access keys that can't list objects are refused for missing ones, too. They can still read the others. */
+  async function canReadOthers(storageId: string, fileId: string): Promise<boolean> {
+    for (const otherId of selectOthers.all(storageId, fileId)) {
+      if ((await sizeIn(storageId, otherId).catch(() => undefined)) !== undefined) return true
+    }
+    return false
   }
 
   // ---- access to files in the bucket, for the file store ----
@@ -210,7 +243,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   /** Moves a file to where files belong now: to the configured bucket, or to the disk if there is none. */
   async function move(fileId: string): Promise<void> {
-    const path = await files.localPath(fileId)
+    if (isAbsent(fileId)) await files.download(fileId)
     const size = await files.sizeOnDisk(fileId)
     if (size === undefined) {
       if (unreachableStorages.size === 0) lostFiles.add(fileId)
@@ -220,10 +253,11 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     if (place && !folders.includes(place)) {
       deletePlace.run(fileId)
       // Before the upload: the new settings may describe the same bucket in other words.
-      if (await isReachable(place, fileId)) await removeFrom(place, fileId)
+      await removeFromEarlier(place, fileId)
     }
     const [target] = folders
     if (target && (!place || !folders.includes(place) || (await sizeIn(place, fileId)) !== size)) {
+      const path = files.diskPath(fileId)
       const hash = createHash('md5')
       for await (const chunk of createReadStream(path)) hash.update(chunk as Buffer)
       const key = objectKey(target, fileId)
@@ -231,29 +265,35 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       if ((await sizeIn(target, fileId)) !== size) throw new Error(`${key} did not arrive whole`)
       savePlace.run(fileId, target)
     }
-    if (target) await files.deleteLocalCopy(fileId)
-    if (target || place) lastFailure = undefined
+    if (target) files.deleteLocalCopy(fileId)
+    if ((target || place) && !hasRoundFailed) lastFailure = undefined
   }
 
   let isMoving = false
+  let hasRoundFailed = false
 
   function reportFailure(error: unknown): void {
     if (!db.open) return
     lastFailure = errorTextOf(error)
+    hasRoundFailed = true
     console.error('Files wait for their storage:', messageOf(error))
   }
 
-  /** Moves files one by one. Stops at the first error, since the bucket is probably down. */
+  /** Moves files one by one. Stops if the configured bucket fails, since it is probably down. */
   async function moveAll(fileIds: readonly string[]): Promise<void> {
-    try {
-      for (const fileId of fileIds) {
-        if (files.areRemovalsPostponed()) return
-        if (isAbsent(fileId) && unreachableStorages.has(selectPlace.get(fileId) ?? '')) continue
+    let failure: unknown
+    for (const fileId of fileIds) {
+      if (files.areRemovalsPostponed()) break
+      try {
         await move(fileId)
+      } catch (error) {
+        failure = error
+        // Files of an earlier bucket that fails don't stop the others.
+        const place = selectPlace.get(fileId)
+        if (!place || folders.includes(place)) break
       }
-    } catch (error) {
-      reportFailure(error)
     }
+    if (failure) reportFailure(failure)
   }
 
   const isAbsent = (fileId: string) => !existsSync(files.diskPath(fileId))
@@ -261,13 +301,15 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   /** Runs one round. Files are chosen at random, so that those that always fail don't block the others. */
   async function runRound(): Promise<void> {
+    await retryUnreachable()
     if (isMoving) return
     isMoving = true
-    unreachableStorages.clear()
+    hasRoundFailed = false
     try {
       // Without any bucket, all files are on the disk.
       if (!selectStorageIds.get()) return
       for (const fileId of selectDeleted.all(batchSize)) {
+        if (unreachableStorages.has(selectPlace.get(fileId) ?? '')) continue
         await files.remove(fileId)
         // The bucket is down, or a running backup needs the file.
         if (selectPlace.get(fileId)) break
@@ -280,12 +322,23 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       const unplaced = selectUnplaced.all(folders.length > 0 ? batchSize : 20 * batchSize)
       await moveAll(unplaced.filter((fileId) => !isLost(fileId)))
       if (folders.length === 0) return
-      const lifetime = files.isFull(minFreeForCopies) ? 0 : localCopyLifetime
-      await moveAll(await files.findUnused(Math.max(startedAt, Date.now() - lifetime), isInBucket))
+      await moveAll(await files.findUnused(isInBucket))
     } catch (error) {
       reportFailure(error)
     } finally {
       isMoving = false
+    }
+  }
+
+  /** Earlier buckets may answer again. Until they do, nobody else waits for them. */
+  async function retryUnreachable(): Promise<void> {
+    for (const storageId of unreachableStorages.keys()) {
+      try {
+        await (await connect(storageId)).sizeOf(objectKey(storageId, 'xx'))
+        unreachableStorages.delete(storageId)
+      } catch (error) {
+        if (isRefusal(error)) unreachableStorages.delete(storageId)
+      }
     }
   }
 
@@ -334,7 +387,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     check,
     test,
     runRound,
-    lastFailure: () => lastFailure,
+    lastFailure: () => (folders.length > 0 && files.isFull(0) ? diskTooFull : lastFailure),
     stop: () => clearInterval(timer),
   }
 }

@@ -5,10 +5,19 @@ import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { freeBytes } from '../data/freeBytes'
-import { HttpError } from '../httpError'
+import { HttpError, type LocalizedText } from '../httpError'
 
 /** Files from a bucket leave these bytes of the disk free, so that notes can still be saved. */
 const minFreeBytes = 100 * 2 ** 20
+/** Bytes. If the disk has no space for them, unused local copies are deleted after a minute instead of an hour. */
+const minFreeForCopies = 400 * 2 ** 20
+const minute = 60_000
+const hour = 60 * minute
+
+export const diskTooFull: LocalizedText = {
+  en: "The server's disk is too full for files from the bucket.",
+  zh: '服务器磁盘空间不足，无法从存储桶取回文件',
+}
 
 /** A complete upload without an id. Call `commit` or `discard`. */
 export interface IncomingFile {
@@ -144,15 +153,29 @@ export function createFileStore(dataFolder: string) {
 
   const diskPath = (id: string) => join(folder, relativePath(id))
   const downloads = new Map<string, Promise<void>>()
+  /** When `localPath` last returned the path of each file, for those of the last hour, in this order. */
+  const lastUses = new Map<string, number>()
 
-  /** Path of the file on the disk. Files in object storage are downloaded first, and cached for a while. */
+  /**
+   * Path of the file on the disk. Files in object storage are downloaded first, and cached for an hour. Open the path
+   * within a minute: the copy may be deleted then if the disk is nearly full.
+   */
   async function localPath(id: string): Promise<string> {
-    if (remote && !existsSync(diskPath(id))) {
-      const download = downloads.get(id) ?? cacheRemote(id).finally(() => downloads.delete(id))
-      downloads.set(id, download)
-      await download
+    if (remote && !existsSync(diskPath(id))) await download(id)
+    lastUses.delete(id)
+    lastUses.set(id, Date.now())
+    for (const [usedId, time] of lastUses) {
+      if (Date.now() - time < hour) break
+      lastUses.delete(usedId)
     }
     return diskPath(id)
+  }
+
+  /** Downloads a file from object storage to the disk, unless it is missing there, too. */
+  function download(id: string): Promise<void> {
+    const running = downloads.get(id) ?? cacheRemote(id).finally(() => downloads.delete(id))
+    downloads.set(id, running)
+    return running
   }
 
   /** Whether the disk has no space for another `size` bytes from a bucket. */
@@ -160,10 +183,7 @@ export function createFileStore(dataFolder: string) {
 
   async function cacheRemote(id: string): Promise<void> {
     if (isFull(remote?.sizeOf(id) ?? 0)) {
-      throw new HttpError(507, 'DISK_FULL', {
-        en: "The server's disk is too full for files from the bucket.",
-        zh: '服务器磁盘空间不足，无法从存储桶取回文件',
-      })
+      throw new HttpError(507, 'DISK_FULL', diskTooFull)
     }
     await (await fetchRemote(id))?.commit(id)
   }
@@ -174,17 +194,23 @@ export function createFileStore(dataFolder: string) {
     return content && receive(content)
   }
 
-  /** The files on the disk that weren't used since this time. */
-  async function findUnused(since: number, isIncluded: (id: string) => boolean): Promise<string[]> {
-    const unused: string[] = []
+  /** Whether somebody may be about to open the local copy, or to open it again. */
+  function isCopyInUse(id: string): boolean {
+    const unusedFor = Date.now() - (lastUses.get(id) ?? 0)
+    return activePostponements > 0 || unusedFor < minute || (unusedFor < hour && !isFull(minFreeForCopies))
+  }
+
+  /** Deletes the local copy of a file that is in a bucket, unless it is in use. Open downloads aren't interrupted. */
+  function deleteLocalCopy(id: string): void {
+    if (!isCopyInUse(id)) rmSync(diskPath(id), { force: true })
+  }
+
+  /** The files on the disk whose copies `deleteLocalCopy` would delete now. */
+  async function findUnused(isIncluded: (id: string) => boolean): Promise<string[]> {
     // Only the folders of stored files have two characters: thumbnails and `incomingFolder` are skipped.
-    for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {
-      for (const id of (await readdir(join(folder, group))).filter(isIncluded)) {
-        const { atimeMs, mtimeMs } = await stat(diskPath(id))
-        if (Math.max(atimeMs, mtimeMs) < since) unused.push(id)
-      }
-    }
-    return unused
+    const groups = (await readdir(folder)).filter((name) => name.length === 2)
+    const ids = await Promise.all(groups.map((group) => readdir(join(folder, group))))
+    return ids.flat().filter((id) => isIncluded(id) && !isCopyInUse(id))
   }
 
   /** Creates a hard link where possible, since files never change. */
@@ -200,11 +226,11 @@ export function createFileStore(dataFolder: string) {
     relativePath,
     diskPath,
     localPath,
+    download,
     fetchRemote,
     isFull,
     findUnused,
-    /** Deletes the local copy of a file that is in a bucket. Open downloads aren't interrupted. */
-    deleteLocalCopy: (id: string) => rm(diskPath(id), { force: true }),
+    deleteLocalCopy,
     connectRemote(next: RemoteFiles) {
       remote = next
     },

@@ -77,7 +77,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
 
   app.delete('/attachments/_storage/config', (request) => {
     auth.requireSudoAdmin(request)
-    return mover.reset()
+    return transaction(mover.reset)
   })
 
   app.post('/attachments/_storage/test', { config: { skipsIdempotency: true } }, async (request) => {
