@@ -7,7 +7,7 @@ import { fetchFile } from '@/api/fetchFile'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { withInlineParam } from '../links'
-import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
+import { MissingFile, PreviewNotice, type PreviewProps, PreviewWaiting, useIsMissing } from './PreviewNotice'
 import '../texts'
 
 type Failure = 'files.pdfFailed' | 'files.pdfPageFailed'
@@ -23,6 +23,7 @@ export function AttachmentPdfPreview(file: PreviewProps) {
   const [page, setPage] = useState(1)
   const [isRendering, setRendering] = useState(true)
   const [failure, setFailure] = useState<Failure | null>(null)
+  const isMissing = useIsMissing(url, failure !== null)
 
   useEffect(() => {
     const controller = new AbortController()
@@ -78,6 +79,7 @@ export function AttachmentPdfPreview(file: PreviewProps) {
     }
   }, [pdf, page])
 
+  if (isMissing) return <MissingFile />
   if (failure) return <PreviewNotice icon={<FileX />} title={t(failure)} file={file} />
   if (!pdf) return <PreviewWaiting>{t('files.loadingPdf')}</PreviewWaiting>
   return (

@@ -9,7 +9,7 @@ import { loadOfflineSyncSettings } from '@/offline/workspaceSync/controls'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { FileTypeIcon } from '../FileTypeIcon'
 import { withInlineParam } from '../links'
-import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
+import { MissingFile, PreviewNotice, type PreviewProps, PreviewWaiting, useIsMissing } from './PreviewNotice'
 import '../texts'
 
 const AttachmentTextPreview = lazyComponent(async () => (await import('./AttachmentTextPreview')).AttachmentTextPreview)
@@ -74,6 +74,8 @@ function NoPreview({ mimeType }: Pick<PreviewProps, 'mimeType'>) {
 /** Shows an image, or a notice if the browser can't display it. */
 function AttachmentPicture({ url, filename, mimeType, className }: PreviewProps & { className: string }) {
   const [hasFailed, setFailed] = useState(false)
+  const isMissing = useIsMissing(url, hasFailed)
+  if (isMissing) return <MissingFile />
   if (hasFailed) return <NoPreview mimeType={mimeType} />
   return (
     <img
@@ -88,6 +90,9 @@ function AttachmentPicture({ url, filename, mimeType, className }: PreviewProps 
 function AttachmentMediaPreview({ kind, ...file }: PreviewProps & { kind: 'video' | 'audio' }) {
   const { t } = useTranslation()
   const { url, filename, mimeType, heightClass } = file
+  const [hasFailed, setFailed] = useState(false)
+  const isMissing = useIsMissing(url, hasFailed)
+  if (isMissing) return <MissingFile />
   if (!isPlayableMedia(mimeType, filename, kind)) {
     return (
       <PreviewNotice icon={kind === 'video' ? <Film /> : <Music />} title={t('files.noMediaPreview')} file={file}>
@@ -101,14 +106,21 @@ function AttachmentMediaPreview({ kind, ...file }: PreviewProps & { kind: 'video
       <div className="rounded-card bg-surface p-4">
         <p className="mb-2 truncate text-secondary">{filename}</p>
         {/* biome-ignore lint/a11y/useMediaCaption: uploaded files have no captions */}
-        <audio controls preload="metadata" src={source} className="w-full" />
+        <audio controls preload="metadata" src={source} onError={() => setFailed(true)} className="w-full" />
       </div>
     )
   }
   return (
     <div className={clsx('grid place-items-center overflow-hidden rounded-card bg-black', heightClass && 'min-h-50')}>
       {/* biome-ignore lint/a11y/useMediaCaption: as above */}
-      <video controls playsInline preload="metadata" src={source} className="max-h-[80dvh] w-full" />
+      <video
+        controls
+        playsInline
+        preload="metadata"
+        src={source}
+        onError={() => setFailed(true)}
+        className="max-h-[80dvh] w-full"
+      />
     </div>
   )
 }

@@ -16,7 +16,7 @@ import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
-import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
+import { MissingFile, PreviewNotice, type PreviewProps, PreviewWaiting, useIsMissing } from './PreviewNotice'
 import {
   getSeparator,
   prettyPrintJson,
@@ -33,6 +33,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
   const { t } = useTranslation()
   const [text, setText] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
+  const isMissing = useIsMissing(url, error !== null)
   const [isSourceShown, setSourceShown] = useState(false)
   const [isWrapped, setWrapped] = useState(false)
   const isPartial = size !== undefined && size > TEXT_PREVIEW_RANGE_THRESHOLD
@@ -47,6 +48,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
     return () => controller.abort()
   }, [url, isPartial])
 
+  if (isMissing) return <MissingFile />
   if (error !== null) {
     return (
       <PreviewNotice icon={<TriangleAlert />} title={t('files.previewFailed')} file={file}>

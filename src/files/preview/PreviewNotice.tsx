@@ -1,7 +1,8 @@
-import { Download } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { Download, FileX } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isDownloadAllowed } from '@/api/attachmentAccess'
+import { attachmentIdFromUrl, isDownloadAllowed } from '@/api/attachmentAccess'
+import { mayReadFile } from '@/api/fetchFile'
 import { Spinner } from '@/ui/Spinner'
 import '../texts'
 
@@ -42,6 +43,21 @@ export function PreviewNotice({ icon, title, file, children }: PreviewNoticeProp
       )}
     </div>
   )
+}
+
+/** Whether the server has lost the file. Asks once its preview has failed. */
+export function useIsMissing(url: string, hasFailed: boolean): boolean {
+  const [missingUrl, setMissingUrl] = useState<string | null>(null)
+  useEffect(() => {
+    const id = hasFailed && attachmentIdFromUrl(url)
+    if (id) void mayReadFile(id).then((isReadable) => isReadable === false && setMissingUrl(url))
+  }, [url, hasFailed])
+  return missingUrl === url
+}
+
+export function MissingFile() {
+  const { t } = useTranslation()
+  return <PreviewNotice icon={<FileX />} title={t('files.missing')} />
 }
 
 export function PreviewWaiting({ children }: { children: ReactNode }) {

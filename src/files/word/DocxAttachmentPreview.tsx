@@ -6,7 +6,7 @@ import { fetchFile } from '@/api/fetchFile'
 import { pickFile } from '@/platform/pickFile'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
-import { PreviewNotice, PreviewWaiting } from '../preview/PreviewNotice'
+import { MissingFile, PreviewNotice, PreviewWaiting, useIsMissing } from '../preview/PreviewNotice'
 import { DocxPages } from './DocxPages'
 import { getDocxErrorText } from './docxErrorText'
 import { docxAccept } from './docxFile'
@@ -35,6 +35,8 @@ export function DocxAttachmentPreview({
 }: DocxAttachmentPreviewProps) {
   const { t } = useTranslation()
   const { document, failure } = useDocx(url)
+  const isMissing = useIsMissing(url, failure !== undefined)
+  if (isMissing) return <MissingFile />
   if (failure !== undefined) {
     return (
       <PreviewNotice icon={<FileWarning />} title={t('word.previewFailed')} file={{ url, filename }}>
