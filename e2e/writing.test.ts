@@ -262,6 +262,23 @@ describe('writing', () => {
     }
   })
 
+  it('moves selected text to the line above, where its toolbar was', async () => {
+    const lines = [paragraph('One two.'), paragraph('Three four.')].flatMap(({ content }) => content)
+    await makeNote('Order', JSON.stringify({ type: 'doc', content: lines }))
+    const page = await world.open()
+    await card(page, 'Order').click()
+    const [above, line] = [text(page).getByText('One two.'), text(page).getByText('Three four.')]
+    await line.dblclick({ position: { x: 10, y: 10 } })
+    await page.locator('[data-floating]').waitFor()
+    const [to, from] = [(await above.boundingBox())!, (await line.boundingBox())!]
+    await page.mouse.move(from.x + 10, from.y + 10)
+    await page.mouse.down()
+    await page.mouse.move(from.x + 14, from.y + 10, { steps: 4 })
+    await page.mouse.move(to.x + 1, to.y + 10, { steps: 5 })
+    await page.mouse.up()
+    await expect.poll(() => text(page).innerText(), patient).toMatch(/^Three ?One two\.\s+four\.$/)
+  })
+
   it('resizes a table row from anywhere near its edge', async () => {
     const row = { type: 'tableRow', content: [{ type: 'tableCell', content: [{ type: 'paragraph' }] }] }
     await makeNote('Rows', JSON.stringify({ type: 'doc', content: [{ type: 'table', content: [row, row] }] }))

@@ -134,7 +134,13 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   function onPointerUp(): void {
     if (!isPressed) return
     isPressed = false
-    updateSoon()
+    if (!editor.view.dragging) {
+      updateSoon()
+      return
+    }
+    // The pointer was cancelled since a drag has begun. A menu would cover the lines above, and refuse the drop.
+    menus.selection.set(null)
+    menus.link.set(null)
   }
 
   function onScrollOrResize({ target }: Event): void {
