@@ -108,6 +108,8 @@ it('a selected block is changed only by deleting, moving or editing it', () => {
   editor.commands.setNodeSelection(0)
   editor.commands.updateAttributes('mathBlock', { latex: 'z' })
   expect(outline(editor)).toBe('mathBlock, paragraph("a")')
+  // Phones may send this key first.
+  press(editor, 'Unidentified', { keyCode: 229 })
   press(editor, 'Backspace')
   expect(outline(editor)).toBe('paragraph("a")')
 })

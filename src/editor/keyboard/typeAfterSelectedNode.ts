@@ -5,6 +5,7 @@ import { insertPoint } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 import { createCaretAfterFormattedText, formattedSelection } from './formattedSelection'
 
+/** `keyCode` of all keys that go to an input method. */
 const inputMethodKey = 229
 
 /**
@@ -26,8 +27,8 @@ export const typeAfterSelectedNode = Extension.create({
           return typeAfterSelection(view, text, from === selection.from && to === selection.to)
         },
         handleKeyDown(view, { key, keyCode }) {
-          // The key of an input method: a caret that moves later would break off the first word.
-          if (keyCode === inputMethodKey) leaveSelectedNode(view)
+          // A caret that moves once the composition has started would end it. On phones, even Backspace has this code.
+          if (keyCode === inputMethodKey && key !== 'Unidentified') leaveSelectedNode(view)
           if (key === 'Enter') leaveFormattedText(view)
           return false
         },
@@ -96,8 +97,13 @@ function createCaretAfterNode({ editable, state }: EditorView): Transaction | nu
 /** After a paste without focus, ProseMirror leaves the DOM selection around the block: dictation would replace it. */
 function syncDomSelection(view: EditorView, before: EditorState): void {
   const { selection } = view.state
-  if (view.hasFocus() || !(before.selection instanceof NodeSelection) || !(selection instanceof TextSelection)) return
   const domSelection = view.dom.ownerDocument.getSelection()
+  if (view.hasFocus()) {
+    // Chromium removes the caret when a composition behind an image is cancelled, and the next letters would be lost.
+    if (domSelection?.rangeCount === 0) view.focus()
+    return
+  }
+  if (!(before.selection instanceof NodeSelection) || !(selection instanceof TextSelection)) return
   if (!domSelection || domSelection.isCollapsed || !view.dom.contains(domSelection.anchorNode)) return
   const { node, offset } = view.domAtPos(selection.head)
   domSelection.collapse(node, offset)
