@@ -100,8 +100,8 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     const size = db.prepare(sql).pluck().get() as number
     if (!files.isFull(size)) return
     throw new HttpError(507, 'STORAGE_NO_SPACE', {
-      en: `The bucket is still in use: its files (${formatBytes(size)}) don't fit on the server's disk.`,
-      zh: `存储桶仍在使用：其中的文件（${formatBytes(size)}）超出服务器磁盘的可用空间，无法移回本机`,
+      en: `The bucket is still in use: the server's disk has too little space for its files (${formatBytes(size)}).`,
+      zh: `存储桶仍在使用：服务器磁盘空间不足，放不下其中的文件（${formatBytes(size)}）`,
     })
   }
 

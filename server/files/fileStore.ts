@@ -181,15 +181,11 @@ export function createFileStore(dataFolder: string) {
   /** Whether the disk has no space for another `size` bytes from a bucket. */
   const isFull = (size: number) => freeBytes(folder) < minFreeBytes + size
 
-  async function cacheRemote(id: string): Promise<void> {
-    if (isFull(remote?.sizeOf(id) ?? 0)) {
-      throw new HttpError(507, 'DISK_FULL', diskTooFull)
-    }
-    await (await fetchRemote(id))?.commit(id)
-  }
+  const cacheRemote = async (id: string) => (await fetchRemote(id))?.commit(id)
 
   /** A copy from object storage, which the caller has to discard. undefined: the file doesn't exist there. */
   async function fetchRemote(id: string): Promise<IncomingFile | undefined> {
+    if (isFull(remote?.sizeOf(id) ?? 0)) throw new HttpError(507, 'DISK_FULL', diskTooFull)
     const content = await remote?.fetch(id)
     return content && receive(content)
   }
