@@ -1,15 +1,29 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
+import SqliteDatabase from 'better-sqlite3'
 import { SMTPServer } from 'smtp-server'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { BackgroundJob } from '@/api/records'
-import type { AttachmentStorageConfig, BackupEntry, BackupStatus, SmtpSettings, WebDavConfig } from '@/api/routes/admin'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Attachment, BackgroundJob } from '@/api/records'
+import type {
+  AttachmentStorageConfig,
+  BackupEntry,
+  BackupRestorePlan,
+  BackupStatus,
+  SmtpSettings,
+  WebDavConfig,
+} from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
+
+/** Of the disk with the files. */
+const { disk } = vi.hoisted(() => ({ disk: { free: 2 ** 40 } }))
+vi.mock('../data/freeBytes', () => ({
+  freeBytes: (folder: string) => (folder.endsWith('files') ? disk.free : 2 ** 40),
+}))
 
 let server: TestServer
 let admin: TestClient
@@ -305,4 +319,42 @@ test('a bucket from the environment keeps its secret unless the connection chang
   expect(await write(path, { endpoint: 'https://other.example.com' }, 'PUT')).toMatchObject({
     secretAccessKeySet: false,
   })
+})
+
+test('a full backup of files in a bucket names the lost ones, and stops before the disk is full', async () => {
+  const objects = new Map<string, string>()
+  const bucket = createServer(({ url = '', method }, response) => {
+    const content = objects.get(url.split('?')[0] ?? '')
+    // Access keys that can't list objects get this response for missing ones.
+    if (content === undefined) return void response.writeHead(403).end()
+    response.writeHead(200, { 'Content-Length': content.length }).end(method === 'GET' ? content : undefined)
+  })
+  await new Promise<void>((resolve) => bucket.listen(0, '127.0.0.1', resolve))
+  closing.push(() => bucket.close())
+  const endpoint = `http://127.0.0.1:${(bucket.address() as AddressInfo).port}`
+  const connection = { endpoint, bucket: 'notes', accessKeyId: 'id', secretAccessKey: 'secret' }
+  await write('/attachments/_storage/config', { ...connection, enabled: true }, 'PUT')
+  for (const name of ['here.txt', 'lost.txt']) {
+    const form = new FormData()
+    form.append('file', new Blob(['words'], { type: 'text/plain' }), name)
+    const answer = await admin.fetch('/api/files/upload', { method: 'POST', body: form })
+    const { id } = (await answer.json()) as Attachment
+    const path = `${id.slice(0, 2)}/${id}`
+    rmSync(join(server.dataFolder, 'files', path))
+    if (name === 'here.txt') objects.set(`/notes/${path}`, 'words')
+  }
+  const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'))
+  db.exec(
+    'INSERT INTO file_places (fileId, storageId) SELECT attachments.id, file_storages.id FROM attachments, file_storages',
+  )
+  db.close()
+
+  const backup = await write<BackupEntry>('/backups', { type: 'full' })
+  expect(backup.missingFiles).toBe(1)
+  const { dryRun } = await write<{ dryRun: BackupRestorePlan }>(`/backups/${backup.filename}/restore?dryRun=1`)
+  expect(dryRun.warnings).toEqual([expect.stringMatching(/will be missing.*\nlost\.txt$/)])
+
+  disk.free = 2 ** 20
+  await expect(write('/backups', { type: 'full' })).rejects.toMatchObject({ code: 'DISK_FULL' })
+  disk.free = 2 ** 40
 })

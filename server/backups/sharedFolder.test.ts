@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -24,6 +24,7 @@ vi.mock('./schedule', async (original) => {
 const hour = 3_600_000
 let folder: string
 const servers: TestServer[] = []
+const backups = () => readdirSync(folder).filter((name) => !name.startsWith('.'))
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'sorna-shared-'))
@@ -45,29 +46,31 @@ async function start(dataFolder?: string) {
     server,
     /** Returns the names of the backups that this made. */
     async tick() {
-      const before = readdirSync(folder)
+      const before = backups()
       await schedule.tick()
       expect(schedule.readFailures().reason).toBeNull()
-      return readdirSync(folder).filter((name) => !before.includes(name))
+      return backups().filter((name) => !before.includes(name))
     },
   }
 }
 
 test('servers that share a folder back up in the same millisecond, and delete only their own backups', async () => {
   const [first, second] = [await start(), await start()]
+  const unfinished = join(folder, '.making-on-a-third-server')
+  writeFileSync(unfinished, '')
   await Promise.all([first.tick(), second.tick()])
-  expect(readdirSync(folder)).toHaveLength(2)
+  expect(backups()).toHaveLength(2)
   const made: string[] = []
   for (let round = 0; round < 3; round += 1) {
     vi.setSystemTime(Date.now() + hour)
     made.push(...(await first.tick()))
   }
   expect(made).toHaveLength(3)
-  const names = readdirSync(folder)
-  expect(names).toHaveLength(3)
-  expect(names).toEqual(expect.arrayContaining(made.slice(1)))
+  expect(backups()).toHaveLength(3)
+  expect(backups()).toEqual(expect.arrayContaining(made.slice(1)))
   expect(await second.tick()).toHaveLength(1)
-  expect(readdirSync(folder)).toHaveLength(4)
+  expect(backups()).toHaveLength(4)
+  expect(existsSync(unfinished)).toBe(true)
 })
 
 test('a server with a copied data folder makes backups of its own', async () => {
