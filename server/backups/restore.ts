@@ -133,10 +133,11 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     try {
       const fingerprint = readSetting(backup, keyFingerprintSetting)
       const hasOtherKey = key ? !key.equals(readFileSync(keyPath)) : fingerprint !== keyFingerprint(secrets)
-      const otherKey = hasOtherKey ? (key ?? readFormerKey(fingerprint)) : undefined
+      const formerKey = readFormerKey(fingerprint)
+      const otherKey = hasOtherKey ? (key ?? formerKey) : undefined
       const lacksKey = hasOtherKey && !otherKey
       const isFromHere = !hasOtherKey && readStorageFolders(backup)[0] === readStorageFolders(db)[0]
-      const isMadeHere = store.isOwn(filename) && !lacksKey
+      const isMadeHere = store.isOwn(filename) && (!hasOtherKey || formerKey !== undefined)
       return { origin: isFromHere ? 'here' : isMadeHere ? 'beforeTrial' : 'elsewhere', otherKey, lacksKey }
     } finally {
       backup.close()

@@ -1,6 +1,7 @@
 import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import SqliteDatabase from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../tests/testServer'
 import type { createSchedule } from './schedule'
@@ -84,4 +85,17 @@ test('a server with a copied data folder makes backups of its own', async () => 
   expect(await first.tick()).toHaveLength(1)
   expect(await second.tick()).toHaveLength(1)
   rmSync(copy, { recursive: true })
+})
+
+test('a server from before the list of its backups still counts them', async () => {
+  const { server, tick } = await start()
+  await tick()
+  await server.stop()
+  const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'))
+  db.exec("DELETE FROM settings WHERE key = 'backup.directory.own'")
+  db.close()
+  const updated = await start(server.dataFolder)
+  expect(await updated.tick()).toEqual([])
+  vi.setSystemTime(Date.now() + hour)
+  expect(await updated.tick()).toHaveLength(1)
 })

@@ -55,10 +55,10 @@ export function createBackupStore({ settings, db, files }: Services) {
   const saveOwnNames = (names: string[]) => writeSetting(db, ownBackupsSetting, JSON.stringify(names))
 
   if (!readSetting(db, ownBackupsSetting)) {
-    // Servers from before this list made all backups in their folder.
+    // Servers from before this list made all backups in their folder, except for uploads.
     try {
       requireMountedDisk(folder())
-      saveOwnNames(readdirSync(folder()).filter(isBackup))
+      saveOwnNames(readdirSync(folder()).filter((name) => /^(?:auto|manual|pre-restore)-/.test(name)))
     } catch {
       // The next start tries again.
     }
