@@ -42,7 +42,7 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
   if (rows.length === 0) return
   const [before, after] = [readAnchored(from), readAnchored(to)]
   if (!before || !after) return
-  const diff = before.kind === after.kind ? diffTexts(before.text, after.text) : null
+  const diff = before.kind === after.kind ? diffTexts(before.text, after.text, after.blockStarts) : null
   const store = db.prepare('UPDATE note_comments SET anchorNow = ?, anchorPast = COALESCE(?, anchorPast) WHERE id = ?')
   let searches = 0
   for (const row of rows) {
@@ -149,7 +149,20 @@ function locate(anchor: CommentAnchor, note: AnchoredText): CommentAnchor | null
 function readAnchored({ content, contentFormat }: Text): AnchoredText | null {
   if (contentFormat === 'markdown') return anchoredText('markdown', normalizeLineEndings(content))
   const nodes = parseRichTextTopLevel(content)
-  return nodes && anchoredText('tiptap', nodes.map(textOfNode).join(''))
+  return nodes && anchoredText('tiptap', nodes.map(textOfNode).join(''), listBlockStarts(nodes))
+}
+
+function listBlockStarts(nodes: readonly RichTextNode[]): number[] {
+  const starts: number[] = []
+  let offset = 0
+  function visit({ text, content }: RichTextNode): void {
+    if (text) offset += text.length
+    if (!Array.isArray(content)) return
+    starts.push(offset)
+    content.forEach(visit)
+  }
+  nodes.forEach(visit)
+  return starts
 }
 
 export const textOfNode = ({ text, content }: RichTextNode): string =>

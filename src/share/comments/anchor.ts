@@ -14,6 +14,8 @@ export interface CommentAnchor {
   /** End of the whole passage, also if `quote` is shortened. */
   end: number
   createdAt: number
+  /** An author has replaced its end, and may still be typing the new one. Only in anchors that follow the text. */
+  isBeingTyped?: true | undefined
 }
 
 interface SelectedPassage {
@@ -68,6 +70,7 @@ export function parseCommentAnchor(
     start: Math.max(0, Math.trunc(start)),
     end: Math.max(0, Math.trunc(end)),
     createdAt: isFiniteNumber(createdAt) ? Math.trunc(createdAt) : 0,
+    ...('isBeingTyped' in value && { isBeingTyped: true }),
   }
 }
 

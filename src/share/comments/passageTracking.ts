@@ -54,7 +54,7 @@ function locate(surface: CommentEditorSurface, id: string, serverAnchor: string)
 }
 
 function updateTracked(
-  { kind, text, ...surface }: CommentEditorSurface,
+  { kind, text, blockStarts, ...surface }: CommentEditorSurface,
   id: string,
   last: TrackedPassage,
 ): AnchorMatch | null {
@@ -62,10 +62,10 @@ function updateTracked(
   let passage = last.passage
   if (last.kind !== kind) {
     // The note was converted.
-    const match = now && locateAnchor({ kind, text, readLetters: surface.readLetters }, now)
+    const match = now && locateAnchor({ kind, text, blockStarts, readLetters: surface.readLetters }, now)
     passage = { now: match && anchorAt({ ...now, editor: kind }, text, match), past }
   } else if (last.text !== text) {
-    if (lastDiff?.before !== last.text || lastDiff.after !== text) lastDiff = diffTexts(last.text, text)
+    if (lastDiff?.before !== last.text || lastDiff.after !== text) lastDiff = diffTexts(last.text, text, blockStarts)
     passage = followPassage(last.passage, lastDiff)
   }
   tracked.set(id, { ...last, kind, text, passage })

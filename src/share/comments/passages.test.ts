@@ -65,6 +65,16 @@ it.each([
   )
 })
 
+it.each([
+  ['a sentence', 'So: [It was.] Yes.', ['So: A Yes.', 'So: All  Yes.', 'So: All is w Yes.'], 'So: [All is well.] Yes.'],
+  ['a sentence before a new one', 'So: [It was.]', ['So: I', 'So: It is. A'], 'So: [It is.] And on'],
+  ['a Chinese sentence', '只有[这些。]其他', ['只有我们的其他', '只有我们的目的其他'], '只有[我们的目的。]其他'],
+  ['a line before a new one', '[Old plan]', ['New pl'], '[New plan]\nWe start'],
+  ['a word, but not what follows after a change elsewhere', 'a [b c] d', ['a b x d', 'a b x d!'], 'a [b x] y d!'],
+])('saves do not end the passage while an author types it anew: %s', (_, first, saved, expected) => {
+  expect(follow(first, ...saved, expected.replace(/[[\]]/g, ''))).toBe(expected)
+})
+
 it('follows a passage that is cut and pasted, but never jumps to equal text elsewhere', () => {
   expect(follow('It is so. Then [It is so.] End.', 'It is so. Then End.', 'It is so. The End.')).toBe(
     'It is so. The End.',

@@ -20,6 +20,8 @@ export interface TextDiff {
   after: string
   /** Sorted. Offsets refer to `before`. */
   changes: readonly TextChange[]
+  /** Rich text: where blocks begin in `after`, since nothing separates them there. */
+  blockStarts: readonly number[]
   /** Budget for finding deleted passages again, in characters. Shared by all passages of the text. */
   searchBudget: { remaining: number }
 }
@@ -41,10 +43,11 @@ const maxComparisons = 500_000
 /** Characters of context that must match before and after a passage that is found again. */
 const contextLength = 8
 
-export const diffTexts = (before: string, after: string): TextDiff => ({
+export const diffTexts = (before: string, after: string, blockStarts: readonly number[] = []): TextDiff => ({
   before,
   after,
   changes: readChanges(before, after),
+  blockStarts,
   searchBudget: { remaining: maxSearchedLength },
 })
 
@@ -75,9 +78,10 @@ function alignToWordStart(change: TextChange, text: string): TextChange {
 }
 
 export function followPassage({ now, past }: Passage, diff: TextDiff): Passage {
+  if (diff.before === diff.after) return { now, past }
   const moved = now && moveAnchor(now, diff)
   const states = now ? [...past, now] : past
-  const anchor = findRestoredText(states, diff, moved) ?? moved
+  const anchor = findRestoredText(states, diff, moved) ?? (moved && includeTypedText(now, moved, diff))
   if (anchor?.quote === now?.quote) return { now: anchor, past }
   return { now: anchor, past: trimPast(states.filter(({ quote }) => quote !== anchor?.quote)) }
 }
@@ -124,6 +128,29 @@ function moveAnchor(anchor: CommentAnchor, { before, after, changes }: TextDiff)
     shift += growth
   }
   return anchorAt(anchor, after, range)
+}
+
+/**
+ * Texts are saved while an author types a passage anew. What is typed at its end belongs to it until the sentence or the
+ * block ends, or something else changes.
+ */
+function includeTypedText(
+  now: CommentAnchor,
+  moved: CommentAnchor,
+  { before, after, changes, blockStarts }: TextDiff,
+): CommentAnchor {
+  const end = now.start + now.quote.length
+  const next = end + before.slice(end).search(/[^ ]|$/)
+  const isOnlyChange = changes.every(({ from, to }) => from >= now.start && to <= next)
+  const isEndReplaced = changes.some(({ from, to }) => from < end && to >= end)
+  if (!isOnlyChange || !(isEndReplaced || now.isBeingTyped)) return { ...moved, isBeingTyped: undefined }
+  const typedFrom = moved.start + moved.quote.length
+  const typedTo = after.length - (before.length - next)
+  const blockEnd = blockStarts.find((start) => start >= typedFrom) ?? after.length
+  const [sentence = ''] =
+    /^.*?(?:[.!?](?=\s|$)|[。！？]|$)/m.exec(after.slice(typedFrom, Math.min(typedTo, blockEnd))) ?? []
+  const passage = anchorAt(moved, after, { start: moved.start, end: typedFrom + sentence.length }) ?? moved
+  return { ...passage, isBeingTyped: /[.!?。！？]$/.test(passage.quote) ? undefined : true }
 }
 
 /**

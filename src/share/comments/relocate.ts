@@ -7,13 +7,19 @@ import { type Letters, readLetters } from './letters'
 export interface AnchoredText {
   kind: CommentAnchor['editor']
   text: string
+  /** Rich text: offsets where blocks begin, since nothing separates them in `text`. */
+  blockStarts: readonly number[]
   /** Cached. For comments that are older than a conversion of the note. */
   readLetters(): Letters
 }
 
-export function anchoredText(kind: AnchoredText['kind'], text: string): AnchoredText {
+export function anchoredText(
+  kind: AnchoredText['kind'],
+  text: string,
+  blockStarts: readonly number[] = [],
+): AnchoredText {
   let letters: Letters | undefined
-  return { kind, text, readLetters: () => (letters ??= readLetters(text)) }
+  return { kind, text, blockStarts, readLetters: () => (letters ??= readLetters(text)) }
 }
 
 export interface AnchorMatch {

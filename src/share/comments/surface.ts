@@ -35,9 +35,11 @@ export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
   const { doc } = editor.view.state
   let cached = flattenedTexts.get(doc)
   if (!cached) {
-    const { text, pieces } =
-      editor.kind === 'markdown' ? { text: doc.toString(), pieces: [] } : flatten(editor.view.state.doc)
-    cached = { ...anchoredText(editor.kind, text), pieces, matches: new Map() }
+    const { text, pieces, blockStarts } =
+      editor.kind === 'markdown'
+        ? { text: doc.toString(), pieces: [], blockStarts: [] }
+        : flatten(editor.view.state.doc)
+    cached = { ...anchoredText(editor.kind, text, blockStarts), pieces, matches: new Map() }
     flattenedTexts.set(doc, cached)
   }
   return { ...cached, editor }
@@ -49,16 +51,18 @@ export function listEditorSurfaces(noteId: string): CommentEditorSurface[] {
     .map(readEditorSurface)
 }
 
-function flatten(document: Node): Pick<FlattenedText, 'text' | 'pieces'> {
+function flatten(document: Node): Pick<FlattenedText, 'text' | 'pieces' | 'blockStarts'> {
   const pieces: Piece[] = []
+  const blockStarts: number[] = []
   let text = ''
   document.descendants((node, position) => {
+    if (node.isTextblock) blockStarts.push(text.length)
     if (!node.text) return
     const storedText = getStoredText(node)
     pieces.push({ offset: text.length, position, length: storedText.length, shownLength: node.text.length })
     text += storedText
   })
-  return { text, pieces }
+  return { text, pieces, blockStarts }
 }
 
 export function textOffsetOf({ editor, pieces }: CommentEditorSurface, position: number): number {
