@@ -223,3 +223,32 @@ it('keeps the scroll position while images above it are loading', async () => {
     await expect.poll(distance).toBe(start + 100 * moves)
   }
 })
+
+it('a second tap on "More" deletes no image, and a word composed behind a selected image arrives whole', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const start = { notebookId: notebook?.id, title: 'Selected', contentFormat: 'tiptap-json' }
+  const note = await world.request<Note>('/notes', { method: 'POST', body: start })
+  const page = await world.open({ viewport: { width: 390, height: 450 }, hasTouch: true, isMobile: true })
+  const image = { type: 'image', attrs: { src: await upload(page, note.id, 200, 100) } }
+  const content = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: [image] }] })
+  const { version } = await world.request<Note>(`/notes/${note.id}`)
+  await world.request(`/notes/${note.id}`, { method: 'PUT', body: { content, contentText: '', version } })
+  await page.locator('[role=option][data-note-id]', { hasText: 'Selected' }).tap()
+  await page.locator('.resizable-image-wrapper img').tap()
+  const more = page.getByRole('button', { name: 'More', exact: true }).last()
+  const { x, y } = (await more.boundingBox())!
+  for (const isOpen of [true, false]) {
+    await page.touchscreen.tap(x + 10, y + 10)
+    await expect.poll(() => more.getAttribute('aria-expanded'), patient).toBe(String(isOpen))
+  }
+
+  const inputMethod = await page.context().newCDPSession(page)
+  for (const text of ['n', 'ni', 'nihao']) {
+    await inputMethod.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+    const end = text.length
+    await inputMethod.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end })
+  }
+  await inputMethod.send('Input.insertText', { text: '你好' })
+  const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).content
+  await expect.poll(stored, patient).toMatch(/"image".*"text":"你好"/)
+})
