@@ -170,3 +170,28 @@ it('asks with the Delete key about the marked notes or the focused row, not abou
   await row.waitFor({ state: 'detached' })
   expect(await page.getByPlaceholder(/title/i).first().inputValue()).toBe('Stays open')
 })
+
+it('opens a note although the mouse slips to the next row during the click, and moves it by a drag', async () => {
+  const folder = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Shelf' } })
+  const stored = async (title: string) => (await world.request<Note[]>('/notes')).find((note) => note.title === title)
+  await world.request('/notes', { method: 'POST', body: { title: 'Loose leaf' } })
+  const page = await world.open()
+  const row = page.getByRole('treeitem', { name: 'Loose leaf' })
+  await row.scrollIntoViewIfNeeded()
+  const press = async (x: number, y: number, toX: number, toY: number) => {
+    await page.mouse.move(x, y)
+    await page.mouse.down()
+    await page.mouse.move(toX, toY, { steps: 4 })
+    await page.mouse.up()
+  }
+  const { x = 0, y = 0, height = 0 } = (await row.boundingBox()) ?? {}
+  const before = await stored('Loose leaf')
+  await press(x + 80, y + 5, x + 81, y - 6)
+  await expect.poll(() => page.getByPlaceholder(/title/i).first().inputValue()).toBe('Loose leaf')
+  expect((await stored('Loose leaf'))?.notebookId).toBe(before?.notebookId)
+
+  const target = await page.getByRole('treeitem', { name: 'Shelf' }).boundingBox()
+  const from = await row.boundingBox()
+  await press(x + 80, (from?.y ?? 0) + height / 2, x + 80, (target?.y ?? 0) + height / 2)
+  await expect.poll(async () => (await stored('Loose leaf'))?.notebookId).toBe(folder.id)
+})

@@ -25,7 +25,10 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
   const isCoarse = useMediaQuery('(pointer: coarse)')
   const longPress = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(null)
   const dropTarget = useRef<HTMLElement | null>(null)
-  const dragStart = useRef<{ x: number; y: number; isDrag: boolean }>(null)
+  /** The press that has started a drag, until the mouse is too far away for a click. */
+  const press = useRef<{ x: number; y: number; button: HTMLElement | null | undefined }>(null)
+  const isClick = ({ clientX, clientY }: DragEvent) =>
+    !!press.current && Math.hypot(clientX - press.current.x, clientY - press.current.y) < minDragDistance
 
   const nodeOf = (row: HTMLElement | null) =>
     row ? visibleNodes.find(({ id }) => id === row.dataset.knowledgeTreeNodeId) : undefined
@@ -84,13 +87,13 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
       onDragStart: (event: DragEvent) => {
         const id = rowOf(event.target)?.dataset.knowledgeTreeNodeId
         if (!id) return
-        dragStart.current = { x: event.clientX, y: event.clientY, isDrag: false }
+        const { clientX: x, clientY: y } = event
+        press.current = { x, y, button: document.elementFromPoint(x, y)?.closest('button') }
         event.dataTransfer.setData(nodeDragType, id)
         event.dataTransfer.effectAllowed = 'move'
       },
       onDragOver: (event: DragEvent) => {
-        const start = dragStart.current
-        if (start && !isNear(event, start)) start.isDrag = true
+        if (!isClick(event)) press.current = null
         const row = findDropRow(event)
         setTarget(row)
         if (!row) return
@@ -102,22 +105,13 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
       },
       onDragEnd: (event: DragEvent) => {
         setTarget(null)
-        const start = dragStart.current
-        dragStart.current = null
-        if (start && !start.isDrag && isNear(event, start)) {
-          document.elementFromPoint(start.x, start.y)?.closest('button')?.click()
-        }
+        if (isClick(event)) press.current?.button?.click()
+        press.current = null
       },
       onDrop: (event: DragEvent) => {
         setTarget(null)
-        const start = dragStart.current
-        // `onDragEnd` follows.
-        if (start && !start.isDrag && isNear(event, start)) {
-          event.preventDefault()
-          return
-        }
         // A quick drop has no `dragover` of its own, so the last one may have been over another row.
-        const target = nodeOf(findDropRow(event))
+        const target = isClick(event) ? undefined : nodeOf(findDropRow(event))
         if (!target) return
         event.preventDefault()
         const files = [...event.dataTransfer.files]
@@ -129,6 +123,3 @@ export function useTreePointer({ visibleNodes, unlockedFolderIds, actions, openM
     },
   }
 }
-
-const isNear = ({ clientX, clientY }: DragEvent, { x, y }: { x: number; y: number }) =>
-  Math.hypot(clientX - x, clientY - y) < minDragDistance
