@@ -5,8 +5,8 @@ const cjk = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
 const highlight = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
 
 const codePatterns = [
-  // Indented, but no list as mails and office programs write it.
-  /^(?:\s\s|\t)(?!\s*(?:[•·◦▪]|\d+[.)])\s).*\S/,
+  // Indented, with signs of code: mails indent lists, addresses and quotes, too.
+  /^(?:\s\s|\t).*(?:[={}[\]<>;_]|\w\(|:(?:\s|$))/,
   /[;{}]\s*$/,
   /[=!<>]=|[=-]>/,
   // A function call or signature. Prose has a space before brackets.
