@@ -89,7 +89,7 @@ export async function convertDocx(
   const archive = zipSync(parts, { level: 0 })
   // The converter reads `arrayBuffer` in browsers and `buffer` in Node.js.
   const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }
-  const styleMap = ['u => u', 'highlight => mark', "p[style-name='Title'] => h1:fresh"]
+  const styleMap = ['u => u', 'highlight => mark']
   const { value, messages } = await mammoth.convertToHtml(input, {
     convertImage,
     styleMap,

@@ -97,8 +97,10 @@ export function assignParagraphStyles(document: MammothElement, isOwn: boolean):
         return indent + style
       }
       styleRuns(part)
-      const heading = /(?:^|^quote .*)heading ([1-6])$/i.exec(part.styleName ?? '')?.[1]
-      if (heading || /^(?:heading|标题|title)/i.test(part.styleName ?? '')) {
+      const styleName = part.styleName ?? ''
+      // Word stores the names of its own styles in English, whatever its language.
+      const heading = /^title$/i.test(styleName) ? '1' : /(?:^|^quote .*)heading ([1-6])$/i.exec(styleName)?.[1]
+      if (heading || /^(?:heading|标题|title)/i.test(styleName)) {
         const start = Number(part.indent?.start) || 0
         const parentItem = closeItems(start, quotes)
         const path = joinPath(
@@ -106,7 +108,7 @@ export function assignParagraphStyles(document: MammothElement, isOwn: boolean):
           ...createQuotePath(quotes, parentItem),
           `h${heading}${attributesAt(start, parentItem)}:fresh`,
         )
-        if (heading && path !== `h${heading}:fresh`) assignStyle(part, 'p', path)
+        if (heading) assignStyle(part, 'p', path)
         return
       }
       if (bookmarks.level !== undefined) {

@@ -71,6 +71,21 @@ it('creates plain text with one line for each block and without scripts', () => 
   expect(htmlToRichTextJson('<p><a href="javascript:alert(1)">x</a></p>')).not.toContain('javascript')
 })
 
+it('names a note after the paragraph in the style "Title", in whichever language Word runs', async () => {
+  const line = (style: string, content: string) => `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr>${content}</w:p>`
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+  const logo = picture('r:embed="p"').replace(/<\/?w:p>/g, '')
+  const body = line('Titel', logo) + line('Titel', run('Plan')) + line('a', run('for us')) + line('b1', run('Start'))
+  const file = unzipSync(docx(body, `<Relationship Id="p" Type="${office}/image" Target="media/a.png"/>`))
+  const styles = Object.entries({ Titel: 'Title', a: 'Subtitle', b1: 'heading 1' }).map(
+    ([id, name]) => `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/></w:style>`,
+  )
+  file['word/styles.xml'] = strToU8(`<w:styles xmlns:w="${w}">${styles.join('')}</w:styles>`)
+  const { html } = await convertDocx(zipSync(file))
+  expect(html).toMatch(/<h1><img [^>]+><\/h1><h1>Plan<\/h1><p>for us<\/p><h1>Start<\/h1>$/)
+  expect(deriveDocxTitle(html, 'file')).toBe('Plan')
+})
+
 it('converts footnotes, and links within the document to plain text', () => {
   const html = restoreNoteFormatting(
     '<p>a<sup><a href="#footnote-7" id="r">[1]</a></sup> see <a href="#_Toc1">chapter</a></p><ol><li id="footnote-7"><p>text <a href="#r">↑</a></p></li></ol>',
