@@ -64,6 +64,15 @@ it.each(['tiptap-json', 'markdown'])('marks a commented sentence until it is del
   const quote = page.getByRole('complementary').getByRole('button', { name: sentence })
   await quote.click()
   await expect.poll(() => page.evaluate(() => String(getSelection())), patient).toBe(written)
+  const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).contentText
+  for (const typed of ['Al', 'l of it', ' may go. Really.']) {
+    await page.keyboard.type(typed)
+    await expect.poll(stored, patient).toContain(typed)
+  }
+  await expect.poll(() => highlighted(page), patient).toEqual(['All of it may go.'])
+
+  await quote.click()
+  await expect.poll(() => page.evaluate(() => String(getSelection())), patient).toBe('All of it may go.')
   await page.keyboard.press('Delete')
   await expect.poll(() => highlighted(page), patient).toEqual([])
   await quote.click()
