@@ -36,6 +36,9 @@ it.each([
   ['a word', 'a link', '<p contenteditable="true"><b id="a"></b><a href="/" id="b"></a></p>', true, true],
   ['a label', 'its box', '<label id="a"><input type="checkbox" id="b" /></label>', true, true],
   ['a button with a menu', 'itself', '<button aria-haspopup="menu" id="a"></button>', false, false],
+  ['a button with a panel', 'itself', '<button aria-expanded="false" id="a"></button>', false, false],
+  ['a field with suggestions', 'itself', '<input aria-expanded="false" id="a" />', true, true],
+  ['"Delete row"', 'itself', '<button data-danger="true" id="a"></button>', false, false],
   ['"Send"', 'itself', '<button type="submit" id="a"></button>', false, false],
 ])('after a press on %s, another one on %s counts only if it is meant', (_, __, html, isHeard, mayFocus) => {
   for (const pointerType of ['mouse', 'touch']) expect(pressTwice(html, pointerType)).toEqual({ isHeard, mayFocus })

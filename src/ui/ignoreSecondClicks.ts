@@ -8,6 +8,8 @@
 const controls = 'a[href], input, textarea, select, summary, label, [role], [tabindex], body > *'
 /** Tabs close one after another, under the resting pointer. */
 const repeatable = '[data-note-tab]'
+/** Buttons that act once: they delete, send a form, or open what the second press would close again. */
+const unrepeatable = 'button:is([data-danger], [type="submit"], [aria-haspopup], [aria-expanded])'
 /** Milliseconds between two presses. Deliberate ones on buttons that take one another's place are slower. */
 const maxDelay = 500
 
@@ -21,6 +23,7 @@ let isIgnored = false
 export function ignoreSecondClicks(): void {
   window.addEventListener('pointerdown', handlePointerDown, true)
   window.addEventListener('pointerup', (event) => isIgnored && ignore(event), true)
+  window.addEventListener('touchstart', (event) => isIgnored && event.stopImmediatePropagation(), true)
   window.addEventListener('mousedown', handlePress, true)
   // A drag or a scroll has begun, which is no click.
   window.addEventListener('pointercancel', () => Object.assign(last, { time: Number.NEGATIVE_INFINITY }), true)
@@ -44,8 +47,7 @@ function handlePointerDown(event: PointerEvent): void {
 function handlePress(event: MouseEvent): void {
   const { target } = event
   const isElsewhere = pressed !== null && !pressed.contains(target as Node) && !closest(target, repeatable)
-  // Forms are sent once, and menus and panels stay open.
-  isIgnored = isSecond && (isElsewhere || closest(target, '[type="submit"], [aria-haspopup]') !== null)
+  isIgnored = isSecond && (isElsewhere || closest(target, unrepeatable) !== null)
   if (isIgnored) ignore(event)
   // The button would take the focus from the field that its first click has opened.
   else if (isSecond && event.type === 'mousedown' && closest(target, 'button') && isTyping()) event.preventDefault()
