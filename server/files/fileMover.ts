@@ -98,7 +98,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   function requireSpaceForAll(): void {
     const sql = 'SELECT COALESCE(SUM(size), 0) FROM attachments JOIN file_places ON fileId = id'
     const size = db.prepare(sql).pluck().get() as number
-    if (!files.isFull(size)) return
+    if (size === 0 || !files.isFull(size)) return
     throw new HttpError(507, 'STORAGE_NO_SPACE', {
       en: `The bucket is still in use: the server's disk has too little space for its files (${formatBytes(size)}).`,
       zh: `存储桶仍在使用：服务器磁盘空间不足，放不下其中的文件（${formatBytes(size)}）`,
@@ -330,11 +330,12 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     }
   }
 
-  /** Earlier buckets may answer again. Until they do, nobody else waits for them. */
+  /** Asks earlier buckets again while files are stored there. Until they answer, nobody else waits for them. */
   async function retryUnreachable(): Promise<void> {
     for (const storageId of unreachableStorages.keys()) {
       try {
-        await (await connect(storageId)).sizeOf(objectKey(storageId, 'xx'))
+        const [fileId] = selectOthers.all(storageId, '')
+        if (fileId) await (await connect(storageId)).sizeOf(objectKey(storageId, fileId))
         unreachableStorages.delete(storageId)
       } catch (error) {
         if (isRefusal(error)) unreachableStorages.delete(storageId)
