@@ -68,3 +68,22 @@ it('uploads files into a folder, selects several, and deletes them after confirm
   await page.getByRole('button', { name: 'Delete 2' }).click()
   await page.getByText('No files match').waitFor()
 })
+
+it('says in the details that the server has lost a file', async () => {
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Files', exact: true }).first().click()
+  await page.getByRole('button', { name: 'Upload files' }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Select Files' }).click()
+  await (await chooser).setFiles([
+    { name: 'lost.png', mimeType: 'image/png', buffer: pixel },
+    { name: 'lost.txt', mimeType: 'text/plain', buffer: pixel },
+  ])
+  await page.route('**/api/attachments/*', (route) => route.fulfill({ status: 404, json: { code: 'FILE_MISSING' } }))
+  await page.getByRole('button', { name: 'Upload (2)' }).click()
+  for (const name of ['lost.png', 'lost.txt']) {
+    await page.getByRole('button', { name, exact: true }).click()
+    await page.getByText('This file is missing.').waitFor()
+    await page.keyboard.press('Escape')
+  }
+})
