@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, editor, fetchAhead, openNewNote, type World } from './world'
+import { createWorld, editor, fetchAhead, holdRequests, openNewNote, type World } from './world'
 
 let world: World
 
@@ -79,6 +79,27 @@ it('lists notes created offline by their titles, and sends them later', async ()
   const texts = async () => (await notes()).map(({ contentText }) => contentText).join(' | ')
   await expect.poll(texts, { timeout: 20_000 }).toContain('First in the dark, with words')
   await expect.poll(texts, { timeout: 20_000 }).toContain('Second in the dark, with words')
+})
+
+it('lists a new note by its title while the server still has the old one', async () => {
+  const page = await world.open()
+  const createNote = await holdRequests(page, '**/api/notes', 'POST')
+  const saveTitle = await holdRequests(page, writes, 'PUT')
+  await page.getByRole('button', { name: 'Create at the top level' }).click()
+  await page.getByRole('menuitem', { name: 'Markdown note' }).click()
+  await page.keyboard.press('Enter')
+  await page.getByPlaceholder(/title/i).first().click()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('Holiday')
+  await page.keyboard.press('Enter')
+  await page.getByRole('treeitem', { name: 'Holiday' }).waitFor()
+  const titleRequest = page.waitForRequest((request) => request.method() === 'PUT' && writes.test(request.url()))
+  createNote()
+  await titleRequest
+  await page.locator('[role=option][data-note-id]', { hasText: 'Holiday' }).waitFor()
+  expect(await page.getByText('Untitled Markdown').count()).toBe(0)
+  saveTitle()
+  await expect.poll(async () => (await notes()).map(({ title }) => title)).toContain('Holiday')
 })
 
 it('shows a new document once in the tree after a lost response', async () => {

@@ -7,6 +7,7 @@ import {
   RealtimeClient,
   realtimeClient,
 } from './realtime'
+import { registerApiServices } from './services'
 
 class FakeSocket {
   static readonly OPEN = 1
@@ -209,4 +210,16 @@ it('restores its subscriptions when the user cancels leaving the page', () => {
 it('encodes and decodes large updates', () => {
   const bytes = Uint8Array.from({ length: 200_000 }, (_, index) => index % 256)
   expect(base64ToBytes(bytesToBase64(bytes))).toEqual(bytes)
+})
+
+it('reports the title that was entered here and not sent yet, not that of an earlier save', () => {
+  registerApiServices({ mergeTitleWithUnsent: ({ id }, title) => (id === 'renamed' ? 'Holiday' : title) })
+  const titles: unknown[] = []
+  client.on('note:list-updated', ({ note }) => titles.push(note.title))
+  client.connect()
+  newest().open()
+  for (const id of ['renamed', 'other'])
+    newest().receive({ type: 'note:list-updated', note: { id, title: 'Untitled' } })
+  expect(titles).toEqual(['Holiday', 'Untitled'])
+  registerApiServices({ mergeTitleWithUnsent: undefined })
 })

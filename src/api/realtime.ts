@@ -330,6 +330,7 @@ export class RealtimeClient {
       return
     }
     if (message.type === 'connected') this.storeIdentity(message)
+    if (message.type === 'note:list-updated') keepUnsentTitle(message.note)
     this.emit(message.type as RealtimeMessageType, message as never)
   }
 
@@ -423,7 +424,15 @@ export function bytesToBase64(bytes: Uint8Array): string {
 }
 
 /** The fields that the client reads itself. */
-type ServerMessage = { type: string } & RealtimeMessages['connected'] & RealtimeMessages['force-logout']
+type ServerMessage = { type: string } & RealtimeMessages['connected'] &
+  RealtimeMessages['force-logout'] &
+  RealtimeMessages['note:list-updated']
+
+/** The server may report an earlier save of the note while its new title is still being sent. */
+function keepUnsentTitle(note: NoteListPatch): void {
+  const { id, title, version = 0 } = note
+  if (title !== undefined) note.title = apiServices().mergeTitleWithUnsent?.({ id, title, version }, title) ?? title
+}
 
 function parseMessage(data: unknown): ServerMessage | null {
   if (typeof data !== 'string') return null

@@ -49,6 +49,8 @@ export interface ApiServices {
   /** Sends the queued new notes that a request names: without them, the server refuses it. undefined: there are none. */
   sendNewNotes(address: string, body: unknown): Promise<void> | undefined
   removeQueuedWritesForNotes(noteIds: readonly string[]): number
+  /** Merges a changed title with titles that were entered on this device and not sent yet. */
+  mergeTitleWithUnsent(note: Pick<Note, 'id' | 'title' | 'version'>, title: string): string
   cacheNoteContent(note: Note): Promise<unknown>
   /** Deletes from the local store; `getNote` reads from it. */
   deleteNote(noteId: string): Promise<unknown>

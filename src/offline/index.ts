@@ -16,6 +16,7 @@ import {
   shouldQueueOffline,
 } from './queue/items'
 import { watchLostChanges } from './queue/lostChanges'
+import { mergeTitleWithUnsent } from './reading/notesWithUnsentText'
 import {
   getLocalNotesWithUnsentText,
   getNewNotes,
@@ -57,6 +58,7 @@ export const offlineServices = {
     dropOrphanedDrafts(noteIds)
     return removeQueuedWritesForNotes(noteIds)
   },
+  mergeTitleWithUnsent,
   cacheNoteContent,
   deleteNote,
   getNote,
