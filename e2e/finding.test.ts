@@ -27,6 +27,25 @@ describe('finding notes', () => {
     await expect.poll(() => page.locator('.note-sheet textarea').first().inputValue()).toBe('周会议程')
   })
 
+  it('searches the full text for each word that is typed into the sidebar', async () => {
+    const page = await world.open()
+    const field = page.locator('[data-knowledge-tree-search]')
+    const results = page.locator('[data-result]')
+    await field.click()
+    await page.keyboard.type('budget')
+    await page.getByRole('button', { name: 'Full text' }).click()
+    await page.getByText('No matching notes').waitFor()
+    await field.click()
+    await page.keyboard.press('ControlOrMeta+a')
+    await page.keyboard.type('bread')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => results.allInnerTexts()).toEqual([expect.stringContaining('Shopping')])
+    await field.click()
+    await page.keyboard.press('ControlOrMeta+a')
+    await page.keyboard.type('预算')
+    await expect.poll(() => results.allInnerTexts()).toEqual([expect.stringContaining('周会议程')])
+  })
+
   it('works on a phone: open from the drawer, go back, find the order unchanged', async () => {
     const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
     const order = () =>

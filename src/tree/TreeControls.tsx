@@ -2,7 +2,9 @@ import clsx from 'clsx'
 import { ArrowDownUp, Ellipsis, RefreshCw, Search, X } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
 import { refreshCurrentSpace, useIsRefreshing } from '@/notes/refreshSpace'
+import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
@@ -38,35 +40,42 @@ export function TreeFilterBox({
   shortcut,
   'data-mobile-knowledge-tree-search': navigatorMarker,
 }: TreeFilterBoxProps) {
-  const fieldProps = useFieldLayer(filter !== '', () => onFilter(''))
+  const { t } = useTranslation()
+  const searchQuery = useAppValue((state) => state.searchQuery)
+  const { setSearchQuery } = useAppActions()
+  // During a full-text search, the field has the same text as that of the search.
+  const fullText = scope === 'content' ? t('search.scopeFullText') : undefined
+  const [text, setText] = fullText ? [searchQuery, setSearchQuery] : [filter, onFilter]
+  const fieldProps = useFieldLayer(text !== '', () => setText(''))
   return (
     <div data-tree-filter-surface className="@container relative flex min-w-0 flex-1 items-center">
       <Search className="pointer-events-none absolute left-2 size-3.5 text-faint" />
       <Input
         ref={filterRef}
-        value={filter}
+        value={text}
         data-knowledge-tree-search={navigatorMarker === undefined ? '' : undefined}
         data-mobile-knowledge-tree-search={navigatorMarker}
         data-search-scope="tree"
-        placeholder={placeholder}
-        aria-label={label}
-        title={title}
+        placeholder={fullText ?? placeholder}
+        aria-label={fullText ?? label}
+        title={fullText ?? title}
         enterKeyHint="search"
-        onChange={(event) => onFilter(event.target.value)}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && onScope(scope)}
         {...fieldProps}
         className={clsx(
           'h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
-          filter ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',
-          shortcut && !filter && '@min-[250px]:pr-[132px]',
+          text ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',
+          shortcut && !text && '@min-[250px]:pr-[132px]',
         )}
       />
       <div className="absolute right-1 flex items-center">
-        {shortcut && !filter && <kbd className="ui-key @min-[250px]:inline mr-1 hidden">{shortcut}</kbd>}
-        {filter && (
+        {shortcut && !text && <kbd className="ui-key @min-[250px]:inline mr-1 hidden">{shortcut}</kbd>}
+        {text && (
           <IconButton
             label={clearLabel}
             onClick={() => {
-              onFilter('')
+              setText('')
               filterRef.current?.focus()
             }}
             className="relative size-5 pointer-coarse:size-8 pointer-coarse:after:absolute pointer-coarse:after:inset-x-0 pointer-coarse:after:-inset-y-1.5"

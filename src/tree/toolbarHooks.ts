@@ -34,15 +34,16 @@ export function useSearchScope(filter: string, setFilter: (text: string) => void
     isSearching: viewMode === 'search',
     hasNotebook: selectedNotebookId !== null,
   }))
+  /** With the current scope, only shows the results, which the phone's drawer may cover. */
   const changeScope = (scope: SearchScope) => {
     if (scope === 'content') {
       // Moves the query to the search, and clears the tree's filter until the scope changes back.
-      actions.setSearchQuery(filter.trim())
+      if (!isSearching) actions.setSearchQuery(filter.trim())
       setFilter('')
       actions.setViewMode('search')
       actions.setMobileSidebar(false)
       actions.setMobileView('list')
-    } else {
+    } else if (isSearching) {
       setFilter(getState().searchQuery)
       actions.setSearchQuery('')
       actions.setViewMode(hasNotebook ? 'notebook' : 'all')

@@ -36,7 +36,7 @@ export function SearchScopeSwitch({
           aria-pressed={scope === value}
           aria-label={label}
           title={compact ? label : undefined}
-          onClick={() => scope !== value && onChange(value)}
+          onClick={() => onChange(value)}
           className={clsx(
             'flex items-center justify-center gap-1.5 rounded-[4px] text-sm transition-colors',
             compact ? 'size-5 pointer-coarse:size-8' : 'h-6 px-2 pointer-coarse:h-9',
