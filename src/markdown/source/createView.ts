@@ -28,6 +28,7 @@ import { linkInput } from './linkInput'
 import { listIndentation } from './listIndentation'
 import { pastedCell } from './pastedCell'
 import { pastedFootnotes } from './pastedFootnotes'
+import { tableCells } from './tableCells'
 
 export interface TextSource {
   /** The text with LF line endings. */
@@ -142,7 +143,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       extensions,
       // Cells of other notes are handled by the caller.
       pastedCell,
-      keymap.of([...proseKeymap, listIndentation, indentWithTab]),
+      keymap.of([...proseKeymap, tableCells, listIndentation, indentWithTab]),
       tabFocusMode,
     ],
   })

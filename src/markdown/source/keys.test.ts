@@ -57,3 +57,32 @@ it.each([
   press('Tab', 9, { shiftKey: true })
   expect(view.state.doc.toString()).toBe(text)
 })
+
+it.each([
+  ['| a | b |\n| - | - |\n|  | c \\| d |', ['b', '', 'c \\| d']],
+  ['> a | b\n> --- | ---\n> c | d ^blk_0f0f0f0f-0000-4000-8000-0123456789ab', ['b', 'c', 'd']],
+  ['- list\n  | a | b |\n  | - | - |\n  | c |', ['b', 'c']],
+])('Tab selects the next cell of a table, and Shift+Tab the previous one: %j', (text, cells) => {
+  const { view, press } = open(text)
+  view.setTabFocusMode(false)
+  view.dispatch({ selection: { anchor: text.indexOf('a') } })
+  const selectCells = (count: number, shiftKey: boolean) =>
+    Array.from({ length: count }, () => {
+      press('Tab', 9, { shiftKey })
+      return view.state.sliceDoc(view.state.selection.main.from, view.state.selection.main.to)
+    })
+  expect(selectCells(cells.length + 1, false)).toEqual([...cells, cells.at(-1)])
+  expect(selectCells(cells.length, true)).toEqual([...cells.slice(0, -1).reverse(), 'a'])
+  expect(view.state.doc.toString()).toBe(text)
+})
+
+it.each(['a | b¦', '```\n| a | b¦ |\n| - | - |\n```', '| a |\n| - |\n\nb¦'])(
+  'Tab indents beside tables: %j',
+  (marked) => {
+    const { view, press } = open(marked.replace('¦', ''))
+    view.setTabFocusMode(false)
+    view.dispatch({ selection: { anchor: marked.indexOf('¦') } })
+    press('Tab', 9)
+    expect(view.state.doc.lineAt(view.state.selection.main.head).text).toMatch(/^ {2}\S/)
+  },
+)
