@@ -303,3 +303,29 @@ it('a click in the live preview puts the caret at the clicked letter, and other 
   await page.keyboard.type('¶')
   await expect.poll(stored, { timeout: 15_000 }).toBe(expected.replace('**bel§', '**bel§¶'))
 })
+
+it('in the live preview, typing over selected lines replaces only these, also with an input method', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const content = 'start\n\n# One\nfirst\n\n- a\n- b\n\nlast'
+  const body = { notebookId: notebook?.id, title: 'Lines', content, contentText: content, contentFormat: 'markdown' }
+  const { id } = await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open()
+  await page.locator('[role=option][data-note-id]', { hasText: 'Lines' }).click()
+  await page.getByTitle('Live preview', { exact: true }).click()
+  const selectLine = async (text: string) => {
+    await page.locator('.cm-content').getByText(text, { exact: true }).click()
+    await page.keyboard.press('Home')
+    await page.keyboard.press('Shift+ArrowDown')
+  }
+  await selectLine('start')
+  await page.keyboard.type('xy')
+  await selectLine('b')
+  const devTools = await page.context().newCDPSession(page)
+  for (const text of ['n', 'ni']) {
+    await devTools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  }
+  await devTools.send('Input.insertText', { text: '你' })
+  await expect
+    .poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 })
+    .toBe('xy\n# One\nfirst\n\n- a\n你\nlast')
+})

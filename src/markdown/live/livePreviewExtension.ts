@@ -29,6 +29,8 @@ const maxDocument = 350_000
 /** Number of characters before an edit that it may affect, for example by underlining a heading. */
 const lookbehind = 500
 const emptyState: LiveState = { blocks: Decoration.none, rendered: Decoration.none, parsedTo: 0 }
+/** The deletion of selected lines when an input method begins to replace them. */
+const compositionEvent = 'input.compositionstart'
 const interactiveElements = 'input, button, a, video, audio, iframe, summary'
 const lineHeight = 26
 const lineLength = 90
@@ -54,7 +56,10 @@ export function livePreview(portals: BlockPortals): Extension {
       if (state.doc.length > maxDocument) return emptyState
       if (startState.doc.length > maxDocument) return create(state)
       const blocks = docChanged || hasParsedMore ? updateBlocks(live, transaction, createDecoration) : live.blocks
-      return { blocks, rendered: withoutSelected(blocks, state), parsedTo: tree.length }
+      // Chrome would put composed text at the wrong place if blocks before it were rendered now.
+      const isComposing = transaction.isUserEvent(compositionEvent)
+      const rendered = isComposing ? live.rendered.map(transaction.changes) : withoutSelected(blocks, state)
+      return { blocks, rendered, parsedTo: tree.length }
     },
     provide: (field) => EditorView.decorations.from(field, ({ rendered }) => rendered),
   })
@@ -89,20 +94,26 @@ export function livePreview(portals: BlockPortals): Extension {
 }
 
 /**
- * Replaces selected lines by what is typed. The browser would do it in the DOM, and the editor reads that back without the
- * line breaks next to rendered blocks.
+ * Types over selected lines. The browser would replace them in the DOM, and the editor reads that back without the line
+ * breaks between rendered blocks.
  */
-const typeOverLines = EditorView.domEventHandlers({
-  beforeinput({ inputType, data, isComposing }, view) {
-    const { state } = view
-    const { from, to } = state.selection.main
-    if (inputType !== 'insertText' || !data || isComposing || state.doc.lineAt(from).to >= to) return false
-    const insert = () => state.update(state.replaceSelection(data), { userEvent: 'input.type', scrollIntoView: true })
-    const isHandled = state.facet(EditorView.inputHandler).some((handle) => handle(view, from, to, data, insert))
-    if (!isHandled) view.dispatch(insert())
-    return true
-  },
-})
+const typeOverLines = [
+  EditorView.domEventHandlers({
+    beforeinput({ inputType, data }, view) {
+      if (inputType !== 'insertText' || !data || !hasSelectedLines(view.state)) return false
+      view.dispatch(view.state.replaceSelection(data), { userEvent: 'input.type', scrollIntoView: true })
+      return true
+    },
+  }),
+  // Before the editor does the same, which would render blocks at once.
+  EditorView.domEventObservers({
+    compositionstart(_, view) {
+      if (hasSelectedLines(view.state)) view.dispatch(view.state.replaceSelection(''), { userEvent: compositionEvent })
+    },
+  }),
+]
+
+const hasSelectedLines = ({ doc, selection: { main } }: EditorState) => doc.lineAt(main.from).to < main.to
 
 /**
  * The latest press on a rendered block, and the caret that it has set. Firefox may not count it as a first click, because
