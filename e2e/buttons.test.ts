@@ -4,7 +4,7 @@ import type { Note, Notebook } from '@/api/records'
 import type { Task } from '@/api/routes/tasks'
 import { toDateKey } from '@/lib/dateKeys'
 import { mainPages, openMainPage, watchRequests } from './mainPages'
-import { admin, createWorld, editor, type World } from './world'
+import { admin, createWorld, editor, openNewNote, type World } from './world'
 
 /* Rows and cards show their buttons on hover and focus. Invisible buttons must not be clickable. */
 
@@ -110,6 +110,20 @@ test.each([
   }
   await openNote(page, note)
   await look('Open note')
+})
+
+test('a double click deletes one row of a table, adds two, and leaves a panel open', async () => {
+  const { page } = await openNewNote(world, 'Rows', 'tiptap-json')
+  const button = (name: string) =>
+    page.locator('[data-mobile-editor-toolbar]').getByRole('button', { name, exact: true })
+  const rows = page.locator('.ProseMirror tr')
+  await button('Insert Table').dblclick({ delay: 20 })
+  await page.getByRole('button', { name: '4 × 2', exact: true }).click()
+  await expect.poll(() => rows.count()).toBe(4)
+  await button('Delete Row').dblclick({ delay: 20 })
+  await expect.poll(() => rows.count()).toBe(3)
+  await button('Add Row After').dblclick({ delay: 20 })
+  await expect.poll(() => rows.count()).toBe(5)
 })
 
 /** Opens the note with its comments panel. */
