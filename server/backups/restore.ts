@@ -102,7 +102,8 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const inspection = await inspectDatabase(databasePath, { isCopy: true, isThorough: true })
       requireKnownSchema(inspection)
       const key = await archive?.entries.get(keyInZip)?.bytes()
-      return { databasePath, inspection, archive, ...readOrigin(filename, databasePath, key), cleanUp }
+      const isOwn = await store.isOwn(filename)
+      return { databasePath, inspection, archive, ...readOrigin(isOwn, databasePath, key), cleanUp }
     } catch (error) {
       await cleanUp()
       if (error instanceof HttpError) throw error
@@ -125,7 +126,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
 
   /** A server that has restored another one's backup has the same key, but its own folder in buckets. */
   function readOrigin(
-    filename: string,
+    isOwn: boolean,
     database: string,
     key: Buffer | undefined,
   ): Pick<CheckedBackup, 'origin' | 'otherKey' | 'lacksKey'> {
@@ -137,7 +138,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const otherKey = hasOtherKey ? (key ?? formerKey) : undefined
       const lacksKey = hasOtherKey && !otherKey
       const isFromHere = !hasOtherKey && readStorageFolders(backup)[0] === readStorageFolders(db)[0]
-      const isMadeHere = store.isOwn(filename) && (!hasOtherKey || formerKey !== undefined)
+      const isMadeHere = isOwn && (!hasOtherKey || formerKey !== undefined)
       return { origin: isFromHere ? 'here' : isMadeHere ? 'beforeTrial' : 'elsewhere', otherKey, lacksKey }
     } finally {
       backup.close()
@@ -214,7 +215,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
         await copyFile(keyPath, join(formerKeysFolder, keyFingerprint(secrets)))
         await writeFile(newKeyPath(settings.dataFolder), checked.otherKey, { mode: 0o600, flush: true })
       }
-      store.addOwn(preRestore)
+      await store.addOwn(preRestore)
       adaptDatabase(nextPath, checked, preRestore)
       const result = buildResult(preRestore)
       commitDatabaseSwap(settings.dataFolder, {

@@ -87,15 +87,27 @@ test('a server with a copied data folder makes backups of its own', async () => 
   rmSync(copy, { recursive: true })
 })
 
-test('a server from before the list of its backups still counts them', async () => {
-  const { server, tick } = await start()
-  await tick()
-  await server.stop()
-  const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'))
-  db.exec("DELETE FROM settings WHERE key = 'backup.directory.own'")
-  db.close()
-  const updated = await start(server.dataFolder)
-  expect(await updated.tick()).toEqual([])
+test('after the update from a version without a list of own backups, servers know theirs in a shared folder', async () => {
+  const [first, second] = [await start(), await start()]
+  const ofFirst = [...(await first.tick())]
   vi.setSystemTime(Date.now() + hour)
+  ofFirst.push(...(await first.tick()))
+  const ofSecond = await second.tick()
+  for (const { server } of [first, second]) {
+    await server.stop()
+    const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'))
+    db.exec("DELETE FROM settings WHERE key = 'backup.directory.own'")
+    db.close()
+  }
+  const updated = await start(first.server.dataFolder)
+  expect(await updated.tick()).toEqual([])
+  const other = await start(second.server.dataFolder)
+  vi.setSystemTime(Date.now() + hour)
+  ofSecond.push(...(await other.tick()))
+  vi.setSystemTime(Date.now() + hour)
+  ofSecond.push(...(await other.tick()))
+  expect(ofSecond).toHaveLength(3)
+  expect(backups().sort()).toEqual([...ofFirst, ...ofSecond.slice(1)].sort())
   expect(await updated.tick()).toHaveLength(1)
+  expect(backups()).not.toContain(ofFirst[0])
 })
