@@ -2,12 +2,15 @@ import packageInfo from '../package.json' with { type: 'json' }
 import { withServer } from './benchPage'
 import type { BenchRow } from './run'
 
-/** The scripts that a signed-in user waits for, as they came over the line. */
+/**
+ * The scripts that a signed-in user waits for, as they came over the line. On a touch screen, since elsewhere the
+ * editors load right after them.
+ */
 export function rows(): Promise<BenchRow[]> {
   return withServer(undefined, async (browser, server) => {
     const user = await server.signIn()
     await user.ask('/export/import', { method: 'POST', body: { notes: [{ title: 'First', content: 'Words' }] } })
-    const page = await browser.newPage()
+    const page = await browser.newPage({ hasTouch: true, isMobile: true, viewport: { width: 1280, height: 720 } })
     const remembered = {
       'sorna-token': user.token,
       'sorna-note-workspace-layout': 'three-column',

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, fetchAhead, signIn, untilOnDisk, type World } from './world'
+import { createWorld, fetchAhead, holdRequests, signIn, untilOnDisk, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -62,18 +62,29 @@ it('opens a note that another window has edited offline', async () => {
 
 it('retries loading an editor after a failure', async () => {
   const page = await world.open({ signedIn: false })
-  await page.addInitScript(() => {
-    window.requestIdleCallback = () => 0
-  })
-  await page.reload()
-  await signIn(page)
-  await page.locator('[role=option][data-note-id]').first().waitFor()
   await page.route('**/assets/RichText*.js', (route) => route.abort())
+  await signIn(page)
   await page.locator('[role=option][data-note-id]', { hasText: 'Rich' }).click()
   await page.getByText('This screen has not loaded').waitFor()
   await page.unroute('**/assets/RichText*.js')
   await page.getByRole('button', { name: 'Load again' }).click()
   await page.locator('[contenteditable="true"]', { hasText: 'rich words' }).waitFor()
+})
+
+it('says that a new note is loading right after the start, and then takes what is typed', async () => {
+  const page = await world.open()
+  const releaseFolders = await holdRequests(page, /\/api\/knowledge-tree/, 'GET')
+  const releaseEditor = await holdRequests(page, '**/assets/RichText*.js', 'GET')
+  await page.reload()
+  await page.locator('#app-boot-splash').waitFor({ state: 'detached' })
+  await page.keyboard.press('Alt+n')
+  await page.getByText('Loading note').waitFor()
+  releaseFolders()
+  releaseEditor()
+  await page.getByLabel('Note Title').and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('Written at once')
+  await page.keyboard.press('Enter')
+  await page.locator('[role=option][data-note-id]', { hasText: 'Written at once' }).waitFor()
 })
 
 it('shows unsent text of an earlier visit at once when the server becomes unreachable', async () => {

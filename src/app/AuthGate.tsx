@@ -15,7 +15,6 @@ import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
 import { followSignIn, isClientMode, type SignInState, type SignInTracker } from './signIn'
-import { useAreEditorsLoaded } from './startup/useAreEditorsLoaded'
 
 /** Lazy, since signed-in users don't need it. */
 const LoginPage = lazyComponent(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
@@ -44,7 +43,6 @@ export function AuthGate() {
     return signInTracker.stop
   }, [])
 
-  const areEditorsLoaded = useAreEditorsLoaded()
   const wasSignedIn = useRef(false)
   useEffect(() => {
     if (isSignedIn) wasSignedIn.current = true
@@ -73,7 +71,7 @@ export function AuthGate() {
     if (isSignedIn !== null) void hideNativeSplashScreen()
   }, [isSignedIn])
 
-  if (isSignedIn === null || (isSignedIn && !areEditorsLoaded)) return <Verifying />
+  if (isSignedIn === null) return <Verifying />
   if (isSignedIn) {
     return (
       <AppProvider>

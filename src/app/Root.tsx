@@ -9,11 +9,10 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { ErrorBoundary } from '@/ui/ErrorBoundary'
 import { App } from './App'
+import { scheduleSplashRemoval } from './startup/splash'
 
 /** Components that are rendered before `App`, in this order, and stay mounted, even before sign-in. */
 const alwaysMounted: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor, TwoFactorChallengeOverlay]
-/** Milliseconds. */
-const splashFadeDuration = 220
 
 export function renderRoot(): void {
   createRoot(document.getElementById('root') as HTMLElement).render(
@@ -57,9 +56,7 @@ declare global {
 function BootSplashRemover() {
   useEffect(() => {
     clearTimeout(window.__SORNA_BOOT_TIMER__)
-    const splash = document.getElementById('app-boot-splash')
-    splash?.classList.add('app-boot-splash--leaving')
-    setTimeout(() => splash?.remove(), splashFadeDuration)
+    scheduleSplashRemoval()
   }, [])
   return null
 }

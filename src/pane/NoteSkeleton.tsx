@@ -1,5 +1,7 @@
 import clsx from 'clsx'
+import { useTranslation } from 'react-i18next'
 import { Skeleton } from '@/ui/Skeleton'
+import { WaitingLine } from '@/ui/Spinner'
 
 const paragraphs = [
   ['w-full', 'w-[92%]', 'w-[78%]', 'w-[96%]', 'w-[68%]', 'w-[84%]'],
@@ -20,5 +22,16 @@ export function NoteSkeleton() {
         </div>
       ))}
     </div>
+  )
+}
+
+/** Takes the place of an editor whose code is loading. */
+export function EditorLoading() {
+  const { t } = useTranslation()
+  return (
+    <>
+      <WaitingLine className="pt-8">{t('editor.noteLoading')}</WaitingLine>
+      <NoteSkeleton />
+    </>
   )
 }

@@ -1,15 +1,15 @@
 import { lazyComponent } from '@/ui/lazyComponent'
-import { NoteSkeleton } from './NoteSkeleton'
+import { EditorLoading } from './NoteSkeleton'
 
 export const RichTextEditor = lazyComponent(
   async () => (await import('@/editor/RichTextNoteEditor')).RichTextNoteEditor,
   {
-    Waiting: NoteSkeleton,
+    Waiting: EditorLoading,
   },
 )
 
 export const HtmlPreview = lazyComponent(async () => (await import('./html/HtmlNotePreview')).HtmlNotePreview, {
-  Waiting: NoteSkeleton,
+  Waiting: EditorLoading,
 })
 
 /** Loaded with the collaboration code: without it, edits would miss unsent text in the note's shared document. */
@@ -22,5 +22,5 @@ export const MarkdownEditor = lazyComponent(
     ])
     return MarkdownEditorInitializationRuntime
   },
-  { Waiting: NoteSkeleton },
+  { Waiting: EditorLoading },
 )

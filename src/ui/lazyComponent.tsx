@@ -10,7 +10,6 @@ export interface LazyComponent<T> {
   (props: T): ReactNode
   /** Loads the code in advance, so that the first use works offline. */
   load(): Promise<void>
-  isLoaded(): boolean
 }
 
 interface LazyOptions<T> {
@@ -64,7 +63,7 @@ export function lazyComponent<T extends object>(
     )
   }
 
-  return Object.assign(LoadedOnFirstUse, { load, isLoaded: () => Loaded !== undefined })
+  return Object.assign(LoadedOnFirstUse, { load })
 }
 
 interface ClosableProps {
@@ -83,7 +82,7 @@ export function lazyDialog<T extends ClosableProps>(fetchCode: () => Promise<Com
     return wasOpen && <LazyContent {...props} />
   }
 
-  return Object.assign(DialogOnFirstUse, { load: LazyContent.load, isLoaded: LazyContent.isLoaded })
+  return Object.assign(DialogOnFirstUse, { load: LazyContent.load })
 }
 
 function NotLoadedDialog({ open = true, onClose, onRetry }: ClosableProps & { onRetry(): void }) {

@@ -31,6 +31,7 @@ import { SharedNotebookWatch } from '@/tree/useSharedNotebooks'
 import { lazyComponent } from '@/ui/lazyComponent'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
+import { useSplashRemoval } from '../startup/splash'
 import { useStartupView } from '../startup/useStartupView'
 import { AttachmentDetailDrawer, FileDialogHost } from './FileDialogHost'
 import { FolderSyncScheduler } from './FolderSyncScheduler'
@@ -78,6 +79,7 @@ export const appWideComponents: readonly ComponentType[] = [
   WorkspaceWatch,
   OfflineIndicator,
   VersionWatch,
+  SplashRemover,
   NewNoteHandler,
   SharedNotebookWatch,
   StartupViewRestorer,
@@ -109,6 +111,11 @@ const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
 /** The last entry of the rail. */
 export function SpacesEntry(props: Omit<ComponentProps<typeof SpacesMenu>, 'actions'>) {
   return <SpacesMenu {...props} actions={spaceActions} />
+}
+
+function SplashRemover() {
+  useSplashRemoval()
+  return null
 }
 
 function NewNoteHandler() {

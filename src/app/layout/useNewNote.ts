@@ -6,11 +6,12 @@ import { createNote } from '@/notes/commands/createNote'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
 import { getTopDialog } from '@/ui/returnFocus'
+import { isSplashShown } from '../startup/splash'
 
 export function useNewNote(): void {
   const context = useNoteContext()
   // A dialog would keep the focus, and cover the note.
-  useShortcutKeys('new-note', () => getTopDialog() === null && void create(context))
+  useShortcutKeys('new-note', () => getTopDialog() === null && !isSplashShown() && void create(context))
 
   useEffect(() => {
     const stopNewNotes = on('sorna:new-note', () => void create(context))

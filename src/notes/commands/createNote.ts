@@ -6,6 +6,7 @@ import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { createNoteAtOnce } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { findDefaultNotebook } from '../lockedNotebooks'
 import { registerNewNote } from '../newNote'
 import type { NoteContext } from './context'
 import { resolveDefaultNotebook } from './defaultNotebook'
@@ -48,7 +49,8 @@ async function createAndOpenNote(
 ): Promise<Note | null> {
   try {
     const workspaceId = getCurrentWorkspace()
-    const notebookId = fields.notebookId ?? (await resolveDefaultNotebook(context))
+    const notebookId =
+      fields.notebookId ?? findDefaultNotebook(context.getState())?.id ?? (await loadDefaultNotebook(context))
     if (!notebookId) return null
     const create = hasText ? api.createNote : createNoteAtOnce
     const isFavorite = context.getState().viewMode === 'favorites' ? 1 : 0
@@ -61,6 +63,19 @@ async function createAndOpenNote(
     toast.error(messageOf(error, t(failureKey)))
     return null
   }
+}
+
+/** On a slow connection, the folders may still be loading. The pane shows that, and takes no input meanwhile. */
+async function loadDefaultNotebook(context: NoteContext): Promise<string | null> {
+  const { app } = context
+  const requestId = -1
+  app.beginNoteLoad({ requestId, noteId: '', summary: null, startedAt: Date.now() })
+  app.showNoteLoad(requestId)
+  app.setMobileView('editor')
+  const notebookId = await resolveDefaultNotebook(context)
+  app.finishNoteLoad(requestId)
+  if (!notebookId) app.setMobileView('list')
+  return notebookId
 }
 
 export async function showNewNote(
