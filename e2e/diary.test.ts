@@ -11,6 +11,7 @@ import { addMonthsToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import {
   createWorld,
   editor,
+  holdRequests,
   openNewNote,
   restartBrowser,
   signIn,
@@ -234,14 +235,18 @@ it('opens the same journal for today from two windows and the slash menu', async
   expect(archive.flatMap(({ journals }) => journals)).toHaveLength(1)
 })
 
-it('shows the lines of a moment, and puts what is typed into a new journal', async () => {
+it('shows the lines of a moment, and opens a new journal for writing', async () => {
   const page = await openRecords()
   await composer(page).fill('Roses\nViolets')
   await post(page)
   const moment = page.getByRole('article').filter({ hasText: 'Roses' })
   expect(await moment.innerText()).toContain('Roses\nViolets')
   await page.getByRole('button', { name: 'Tomorrow', exact: true }).click()
+  const release = await holdRequests(page, '**/api/journals/today', 'POST')
   await page.getByRole('button', { name: "Create this day's journal" }).click()
+  await page.getByText('Opening the journal').waitFor()
+  release()
+  await editor(page).and(page.locator(':focus')).waitFor()
   await page.keyboard.type('Rain all day')
   await editor(page).getByText('Rain all day').waitFor()
 })

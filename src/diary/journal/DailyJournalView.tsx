@@ -41,7 +41,7 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
-import { Spinner } from '@/ui/Spinner'
+import { Spinner, WaitingLine } from '@/ui/Spinner'
 import { switchWorkspace, useMayWriteInSpace } from '@/workspace/workspaces'
 import { weekdayKeys } from '../moments/calendar/MomentsCalendar'
 import { MomentImageGrid, MomentVideo } from '../moments/card/MomentMedia'
@@ -107,7 +107,7 @@ export function DailyJournalView({
       const entry = await getOrCreateJournal(selectedDate, scope)
       const journal = await api.getNote(entry.id)
       if (startsWriting) registerNewNote(journal.id, 'text')
-      openJournalNote(journal)
+      openJournalNote(journal, !entry.existed)
       const [openedKey, createdKey] = isWorkspaceJournal
         ? (['dailyRecords.openedWorkspace', 'dailyRecords.createdWorkspace'] as const)
         : (['dailyRecords.opened', 'dailyRecords.created'] as const)
@@ -149,6 +149,13 @@ export function DailyJournalView({
     }
   }
 
+  if (isOpening) {
+    return (
+      <WaitingLine className="flex-1 animate-fade-in [animation-delay:150ms] [animation-fill-mode:backwards]">
+        {t('dailyRecords.opening')}
+      </WaitingLine>
+    )
+  }
   const updatedAt = parseServerDate(note?.updatedAt)
   const [year, month] = selectedDate.split('-')
   const buttonProps = { size: 'sm', variant: 'ghost' } as const
@@ -250,7 +257,7 @@ export function DailyJournalView({
                     </p>
                   </div>
                   {note && (
-                    <Button size="sm" variant="outline" disabled={isOpening} onClick={openJournal}>
+                    <Button size="sm" variant="outline" onClick={openJournal}>
                       {t(canWrite ? 'dailyRecords.open' : 'common.open')}
                     </Button>
                   )}
@@ -258,7 +265,6 @@ export function DailyJournalView({
                 {note ? (
                   <button
                     type="button"
-                    disabled={isOpening}
                     onClick={openJournal}
                     className="block w-full rounded-b-card px-4 pt-3 pb-3.5 text-left hover:bg-hover"
                   >
@@ -294,7 +300,7 @@ export function DailyJournalView({
                     title={t('dailyRecords.none')}
                     description={t('dailyRecords.noneHint')}
                     action={
-                      <Button busy={isOpening} disabled={!canWrite} onClick={openJournal}>
+                      <Button disabled={!canWrite} onClick={openJournal}>
                         {t(canWrite ? 'dailyRecords.create' : 'dailyRecords.readOnly')}
                       </Button>
                     }
