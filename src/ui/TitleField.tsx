@@ -5,7 +5,7 @@ import { isComposing } from '@/lib/isComposing'
 import { getShortcutKey } from '@/lib/shortcutKey'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { fitHeight, maxTitleLength, useFitHeight, useOneLine } from './growingField'
-import { isMoreThanTitle, pasteInto } from './hiddenTextField'
+import { isMoreThanTitle, pasteInto } from './pasteBelowTitle'
 import './texts'
 
 /** Access to the field for its owner. */

@@ -3,8 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import type { MountedEditor } from '@/editor/focusedEditor'
 import { mapTextOffset } from '@/editor/titleDraft'
-import { replayInput, splitFirstLine } from '@/ui/hiddenTextField'
-import type { HiddenInput } from './hiddenInput'
+import { type HiddenInput, replayInput, splitFirstLine } from './hiddenInput'
 import {
   type Caret,
   hasLetters,
