@@ -67,3 +67,25 @@ it('migrations record the links of notes that were saved before links were store
   ])
   db.close()
 })
+
+it.each([
+  ['a new server', '', []],
+  [
+    'a server without the connection',
+    "INSERT INTO users (id, username, passwordHash, createdAt) VALUES (1, 1, '', '')",
+    ['', 'null'],
+  ],
+  [
+    'a server with it',
+    `INSERT INTO users (id, username, passwordHash, createdAt) VALUES (1, 1, '', '');
+     INSERT INTO settings VALUES ('webdav.server', '{}'), ('webdav.password.sealed', 'sealed')`,
+    ['sealed', '{}'],
+  ],
+])('keeps removed WebDAV connections from coming back with a restore: %s', (_, before, after) => {
+  const db = new SqliteDatabase(':memory:')
+  const first = migrations.findIndex(({ name }) => name === 'removed WebDAV connections')
+  migrate(db, migrations.slice(0, first))
+  db.exec(before)
+  migrate(db, migrations)
+  expect(db.prepare("SELECT value FROM settings WHERE key LIKE 'webdav.%' ORDER BY key").pluck().all()).toEqual(after)
+})

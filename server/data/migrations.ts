@@ -1404,4 +1404,11 @@ export const migrations: readonly Migration[] = [
     name: 'names of former authors',
     up: 'ALTER TABLE tasks ADD COLUMN authorName TEXT; ALTER TABLE moments ADD COLUMN authorName TEXT',
   },
+  // Without these settings, a restore brings the connection of the backup, as on new servers.
+  {
+    name: 'removed WebDAV connections',
+    up: `INSERT OR IGNORE INTO settings (key, value)
+         SELECT column1, column2 FROM (VALUES ('webdav.password.sealed', ''), ('webdav.server', 'null'))
+         WHERE EXISTS (SELECT 1 FROM users) AND NOT EXISTS (SELECT 1 FROM settings WHERE key = 'webdav.server')`,
+  },
 ]
