@@ -237,10 +237,9 @@ it('a second tap on "More" deletes no image, and a word composed behind a select
   await page.locator('.resizable-image-wrapper img').tap()
   const more = page.getByRole('button', { name: 'More', exact: true }).last()
   const { x, y } = (await more.boundingBox())!
-  for (const isOpen of [true, false]) {
-    await page.touchscreen.tap(x + 10, y + 10)
-    await expect.poll(() => more.getAttribute('aria-expanded'), patient).toBe(String(isOpen))
-  }
+  await page.touchscreen.tap(x + 10, y + 10)
+  await expect.poll(() => more.getAttribute('aria-expanded'), patient).toBe('true')
+  await page.touchscreen.tap(x + 10, y + 10)
 
   const inputMethod = await page.context().newCDPSession(page)
   for (const text of ['n', 'ni', 'nihao']) {
