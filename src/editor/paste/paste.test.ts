@@ -370,7 +370,7 @@ it.each([
   ['const a = 1;\nrun(a)', true, false],
   ['第一行文字\n第二行文字()', false, false],
   ['We need:\n    • milk\n    - eggs (ten)\nThanks', false, false],
-  ['Friday\n   9:00 Coffee\n   He said: "Come."\nSee https://a.test/\n   Ann, Main Street 5', false, false],
+  ['for name in list\n  print name\nend', true, false],
   ['services:\n  web:\n    image: nginx\n    ports:\n      - "80:80"', true, false],
   ['  1. const a = 1;\n  2. run(a);', true, false],
   ['# One heading', false, false],

@@ -5,8 +5,8 @@ const cjk = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
 const highlight = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
 
 const codePatterns = [
-  // Indented, with signs of code: mails indent lists, addresses and quotes, too.
-  /^(?:\s\s|\t).*(?:[={}[\]<>;_]|\w\(|:(?:\s|$))/,
+  // Indented, but no list item: mails indent these, too.
+  /^(?:\s\s|\t)(?!\s*(?:[•·◦▪*–-]|\(?\w{1,2}[.)])\s).*\S/,
   /[;{}]\s*$/,
   /[=!<>]=|[=-]>/,
   // A function call or signature. Prose has a space before brackets.
