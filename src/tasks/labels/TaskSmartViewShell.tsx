@@ -36,6 +36,7 @@ import { type TaskMetadataStore, useTaskMetadata } from './useTaskMetadata'
 import '../texts'
 
 const rowHeight = 60
+const noTasks: readonly Task[] = []
 
 /** A bar of saved views above the task page. An active view or filter replaces the page with its results. */
 export function TaskSmartViewShell({ children }: { children(initialTaskId: string | null): ReactNode }) {
@@ -257,15 +258,10 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
   const { tasks, metadata, projects, toggle, loadTasks } = store
   const scroller = useRef<HTMLDivElement>(null)
   const now = useNow()
-  const { holdPlaces, orderSteadily } = useSteadyOrder()
+  const { hold, orderSteadily } = useSteadyOrder(Array.isArray(tasks) ? tasks : noTasks, filter)
   const shownTasks = useMemo(
-    () =>
-      Array.isArray(tasks)
-        ? orderSteadily(tasks, (all) =>
-            sortSmartViewTasks(filterTasksBySmartFilter(all, filter, metadata.assignments, now)),
-          )
-        : [],
-    [tasks, filter, metadata.assignments, now, orderSteadily],
+    () => orderSteadily((all) => sortSmartViewTasks(filterTasksBySmartFilter(all, filter, metadata.assignments, now))),
+    [filter, metadata.assignments, now, orderSteadily],
   )
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-4">
@@ -311,7 +307,7 @@ function SmartView({ title, filter, store, onAssign, onOpen, onClear }: SmartVie
                 task={task}
                 label={titleText(task.title)}
                 onToggle={() => {
-                  if (Array.isArray(tasks)) holdPlaces(tasks)
+                  hold()
                   void toggle(task)
                 }}
               />

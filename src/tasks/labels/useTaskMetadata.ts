@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { followList } from '@/api/followList'
 import type { TaskMetadata } from '@/api/routes/taskLabels'
-import type { Task, TaskProject } from '@/api/routes/tasks'
+import type { Task, TaskProject, TaskUpdateResult } from '@/api/routes/tasks'
 import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { trackLatestRequest } from '@/lib/trackLatestRequest'
@@ -84,14 +84,12 @@ export function useTaskMetadata() {
       },
       toggle: async (task: Task) => {
         const isCompleted = task.isCompleted ? 0 : 1
-        await attempt(async () => {
-          const answer = await api.updateTask(
-            task.id,
-            { isCompleted, status: isCompleted ? 'done' : 'todo' },
-            'one value',
-          )
+        const fields = { isCompleted, status: isCompleted ? 'done' : 'todo' } as const
+        const show = (answer: TaskUpdateResult) =>
           setTasks((before) => (Array.isArray(before) ? applyUpdateResult(before, answer) : before))
-        })
+        show({ task: { ...task, ...fields }, generatedTask: null })
+        const isSaved = await attempt(async () => show(await api.updateTask(task.id, fields, 'one value')))
+        if (!isSaved) show({ task, generatedTask: null })
       },
     }
   }, [reload, read, beginRequest])

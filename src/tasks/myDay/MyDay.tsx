@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { Plus, RefreshCw, Star, Sun, TriangleAlert, X } from 'lucide-react'
+import { Check, Plus, RefreshCw, Star, Sun, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { followList } from '@/api/followList'
@@ -7,6 +7,7 @@ import type { DayPlan } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { useNow } from '@/lib/clock'
 import { formatMyDay } from '@/lib/formatDate'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
@@ -33,7 +34,7 @@ import { percentOf } from '../planning/stats'
 import { TaskCheck } from '../rows/statusAndPriority'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
-import { useSteadyOrder } from '../rows/useSteadyOrder'
+import { useSteady } from '../rows/useSteadyOrder'
 import './texts'
 
 type DayPlanIds = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
@@ -55,8 +56,8 @@ export function MyDay(props: TaskListPanelProps) {
   const [isLoaded, setLoaded] = useState(false)
   const [search, setSearch] = useState('')
   const [isLoading, setLoading] = useState(true)
-  const [isSaving, setSaving] = useState(false)
   const { loadFresh, markChanged } = useFreshLoad()
+  const [beginSave] = useState(trackLatestRequest)
   // null until the list is loaded: deleted tasks can't be detected before.
   const existingIds = useMemo(
     () => (list.state === 'ready' ? new Set(tasks.map(({ id }) => id)) : null),
@@ -66,6 +67,8 @@ export function MyDay(props: TaskListPanelProps) {
     const { taskIds, focusTaskIds } = storedPlan ?? emptyDayPlan(day)
     return normalizeDayPlanIds(taskIds.map(toServerId), focusTaskIds.map(toServerId), existingIds)
   }, [storedPlan, day, toServerId, existingIds])
+  const query = search.trim().toLowerCase()
+  const { steady, hold, settle } = useSteady({ tasks, plan, query })
 
   /** Resolves to false if the plan may be outdated. */
   const load = useCallback(
@@ -104,21 +107,21 @@ export function MyDay(props: TaskListPanelProps) {
   }, [day])
 
   const save = async (next: DayPlanIds) => {
-    if (isSaving) return
+    hold()
+    const isLatest = beginSave()
     const before = storedPlan
     const ids = normalizeDayPlanIds(next.taskIds, next.focusTaskIds, existingIds)
     setStoredPlan({ ...(storedPlan ?? emptyDayPlan(day)), ...ids })
-    setSaving(true)
     markChanged()
     try {
-      setStoredPlan(await saveDayPlan(day, ids, plan))
+      const saved = await saveDayPlan(day, ids, plan)
+      if (isLatest()) setStoredPlan(saved)
     } catch (error) {
       console.error('[MyDay] save failed', error)
-      setStoredPlan(before)
+      if (isLatest()) setStoredPlan(before)
       toast.error(refusalText(error, t('myDay.saveFailed')))
     }
     markChanged()
-    setSaving(false)
   }
 
   const add = (id: string) => {
@@ -134,23 +137,27 @@ export function MyDay(props: TaskListPanelProps) {
     else void save({ taskIds, focusTaskIds: [...focusTaskIds, id] })
   }
 
-  const { holdPlaces, orderSteadily } = useSteadyOrder()
-  const planned = useMemo(
-    () => orderSteadily(tasks, (current) => orderDayPlanTasks(current, plan)),
-    [tasks, plan, orderSteadily],
-  )
-  const isFocus = (task: Task) => plan.focusTaskIds.includes(task.id)
+  const isPlanned = ({ id }: Task) => plan.taskIds.includes(id)
+  const isFocus = ({ id }: Task) => plan.focusTaskIds.includes(id)
+  const isPlacedAsFocus = ({ id }: Task) => steady.plan.focusTaskIds.includes(id)
+  const planned = tasks.filter(isPlanned)
   const completed = planned.filter(isDone).length
   const percent = percentOf(completed, planned.length)
-  const query = search.trim().toLowerCase()
+  const rows = useMemo(() => {
+    const currentById = new Map(tasks.map((task) => [task.id, task]))
+    const taskIds = [...new Set([...steady.plan.taskIds, ...plan.taskIds])]
+    const ordered = orderDayPlanTasks(steady.tasks, { ...steady.plan, taskIds })
+    return ordered.flatMap(({ id }) => currentById.get(id) ?? [])
+  }, [tasks, plan.taskIds, steady.tasks, steady.plan])
   const candidates = useMemo(() => {
-    if (!query) return suggestMyDayTasks(tasks, now, plan.taskIds).slice(0, maxSuggestions)
-    const inPlan = new Set(plan.taskIds)
-    return tasks
-      .filter((task) => !isDone(task) && !inPlan.has(task.id) && titleText(task.title).toLowerCase().includes(query))
+    if (!steady.query) return suggestMyDayTasks(steady.tasks, now, steady.plan.taskIds).slice(0, maxSuggestions)
+    const inPlan = new Set(steady.plan.taskIds)
+    const matches = ({ title }: Task) => titleText(title).toLowerCase().includes(steady.query)
+    return steady.tasks
+      .filter((task) => !isDone(task) && !inPlan.has(task.id) && matches(task))
       .sort((a, b) => b.priority - a.priority)
       .slice(0, maxResults)
-  }, [tasks, now, plan.taskIds, query])
+  }, [steady.tasks, steady.plan, steady.query, now])
   return (
     <PanelFrame
       icon={<Sun />}
@@ -204,23 +211,29 @@ export function MyDay(props: TaskListPanelProps) {
                 </span>
               )}
             </h2>
-            {planned.length === 0 && isLoaded && existingIds !== null && (
-              <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
+            {steady.plan.taskIds.length === 0 && isLoaded && existingIds !== null && (
+              <div className={clsx(rows.length > 0 && '@3xl:hidden')}>
+                <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
+              </div>
             )}
             {planned.length === 0 && !(isLoaded && existingIds !== null) && (
               <EmptyState failed title={t('myDay.loadFailed')} />
             )}
             <ul className="pt-1">
-              {planned.map((task, index) => {
+              {rows.map((task, index) => {
                 const isFocusTask = isFocus(task)
-                const before = planned[index - 1]
+                const isLarge = isPlacedAsFocus(task)
+                const before = rows[index - 1]
                 return (
                   <li
                     key={task.id}
+                    inert={!isPlanned(task)}
                     className={clsx(
-                      'ui-host -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 hover:bg-hover',
-                      isFocusTask ? 'min-h-15' : 'min-h-13',
-                      before && isFocus(before) && !isFocusTask && 'mt-3',
+                      'ui-host -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 inert:opacity-50 hover:bg-hover',
+                      isLarge ? 'min-h-15' : 'min-h-13',
+                      before && isPlacedAsFocus(before) && !isLarge && 'mt-3',
+                      // In one column, another row would move the suggestions below.
+                      !steady.plan.taskIds.includes(task.id) && '@max-3xl:hidden',
                     )}
                   >
                     <span className="grid size-4 shrink-0 place-items-center">
@@ -228,13 +241,13 @@ export function MyDay(props: TaskListPanelProps) {
                         task={task}
                         label={titleText(task.title)}
                         onToggle={() => {
-                          holdPlaces(tasks)
+                          hold()
                           list.toggle(task.id)
                         }}
                       />
                     </span>
                     <span className="min-w-0 flex-1">
-                      <span className={clsx('flex items-center gap-2', isFocusTask && 'font-semibold text-lg')}>
+                      <span className={clsx('flex items-center gap-2', isLarge && 'font-semibold text-lg')}>
                         <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
                         {isFocusTask && <Star className="size-3.5 shrink-0 fill-star text-star" />}
                       </span>
@@ -250,14 +263,12 @@ export function MyDay(props: TaskListPanelProps) {
                     <span className="ui-tools flex shrink-0 gap-1">
                       <IconButton
                         label={t(isFocusTask ? 'myDay.unsetFocus' : 'myDay.setFocus')}
-                        disabled={isSaving}
                         onClick={onFirstClick(() => toggleFocus(task.id))}
                       >
                         <Star className={clsx(isFocusTask && 'fill-star text-star')} />
                       </IconButton>
                       <IconButton
                         label={t('myDay.remove')}
-                        disabled={isSaving}
                         onClick={onFirstClick(() =>
                           save({
                             taskIds: withoutId(plan.taskIds, task.id),
@@ -282,9 +293,18 @@ export function MyDay(props: TaskListPanelProps) {
               }}
               className="pb-4"
             >
-              <SearchField label={t('myDay.search')} value={search} onChange={setSearch} />
+              <SearchField
+                label={t('myDay.search')}
+                value={search}
+                onChange={(text) => {
+                  settle()
+                  setSearch(text)
+                }}
+              />
             </form>
-            <h2 className="pb-1 font-semibold text-md">{t(query ? 'myDay.searchResults' : 'myDay.suggestions')}</h2>
+            <h2 className="pb-1 font-semibold text-md">
+              {t(steady.query ? 'myDay.searchResults' : 'myDay.suggestions')}
+            </h2>
             {candidates.length === 0 && existingIds !== null && (
               <p className="py-3 text-tertiary">{t('myDay.noSuggestions')}</p>
             )}
@@ -294,11 +314,11 @@ export function MyDay(props: TaskListPanelProps) {
                   <button
                     type="button"
                     title={t('myDay.add')}
-                    disabled={isSaving}
-                    onClick={onFirstClick(() => add(task.id))}
+                    aria-disabled={isPlanned(task)}
+                    onClick={onFirstClick(() => isPlanned(task) || add(task.id))}
                     className="ui-menu-item h-9 w-full text-left text-secondary"
                   >
-                    <Plus />
+                    {isPlanned(task) ? <Check /> : <Plus />}
                     <span className="min-w-0 flex-1 truncate">{titleText(task.title)}</span>
                     {isTaskOverdue(task, now) && (
                       <TriangleAlert role="img" aria-label={t('myDay.overdue')} className="text-danger" />

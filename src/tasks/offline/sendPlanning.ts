@@ -1,5 +1,6 @@
 import { classifyFailure } from '@/api/failures'
 import { t } from '@/i18n'
+import { isEqual } from '@/lib/mergeChange'
 import { pageId } from '@/offline'
 import { taskOffline } from './install'
 import { hasLocalIds, openPlanQueue, type QueuedPlanChange, sendPlan } from './planning'
@@ -19,7 +20,8 @@ export async function sendOrQueuePlanChange<T>(id: string, change: QueuedPlanCha
     if (mustWait && !isStored) throw new Error(t('tasks.storageFull'))
     if (!mustWait) {
       const answer = await sendPlan<T>(queuedChange)
-      openPlanQueue().delete(id)
+      // Unless a later change has replaced it in the meantime.
+      if (isEqual(openPlanQueue().read(id), queuedChange)) openPlanQueue().delete(id)
       return answer
     }
   } catch (error) {

@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { useCallback, useEffect, useMemo } from 'react'
 import type { Task } from '@/api/routes/tasks'
 import { useIsPrinting } from '@/ui/useIsPrinting'
 import { matchesTaskFilter } from '../model/filter'
@@ -8,7 +8,6 @@ import {
   flattenVisibleTaskTree,
   orderForTree,
   orderTasksIncompleteFirst,
-  type VisibleTask,
 } from '../model/tree'
 import { useSteadyOrder } from '../rows/useSteadyOrder'
 import type { TaskView } from './useTaskView'
@@ -21,30 +20,33 @@ export function useShownTasks(
   projectId: string | null,
   now: string,
 ) {
-  const listedTasks = useMemo(() => {
-    const query = search.trim().toLowerCase()
-    return tasks.filter(
-      (task) =>
-        (matchesTaskFilter(task, filter, now) || keptListedIds.has(task.id)) &&
-        (!projectId || task.projectId === projectId) &&
-        (!query || `${task.title}\n${task.description ?? ''}`.toLowerCase().includes(query)),
-    )
-  }, [tasks, filter, search, projectId, keptListedIds, now])
-
-  const { holdPlaces, orderSteadily } = useSteadyOrder()
-  const isTree = filter === 'all' && viewKind === 'list' && !search.trim()
-  const compareRoots = isSortedByDue ? compareTasksByDue : undefined
-  const tree = useMemo(
-    () => (isTree ? buildTaskTree(orderSteadily(listedTasks, (tasks) => orderForTree(tasks, compareRoots))) : []),
-    [isTree, listedTasks, compareRoots, orderSteadily],
+  const { hold, orderSteadily } = useSteadyOrder(tasks, `${filter} ${projectId}`, keptListedIds)
+  const filterTasks = useCallback(
+    (all: readonly Task[]) => {
+      const query = search.trim().toLowerCase()
+      return all.filter(
+        (task) =>
+          (matchesTaskFilter(task, filter, now) || keptListedIds.has(task.id)) &&
+          (!projectId || task.projectId === projectId) &&
+          (!query || `${task.title}\n${task.description ?? ''}`.toLowerCase().includes(query)),
+      )
+    },
+    [filter, search, projectId, keptListedIds, now],
   )
+  const listedTasks = useMemo(() => orderSteadily(filterTasks), [orderSteadily, filterTasks])
+
+  const isTree = filter === 'all' && viewKind === 'list' && !search.trim()
+  const roots = useMemo(() => {
+    const order = isTree ? orderForTree : orderTasksIncompleteFirst
+    const ordered = orderSteadily((all) => order(filterTasks(all), isSortedByDue ? compareTasksByDue : undefined))
+    return isTree ? buildTaskTree(ordered) : ordered.map((task) => ({ ...task, children: [] }))
+  }, [isTree, orderSteadily, filterTasks, isSortedByDue])
 
   const isPrinting = useIsPrinting()
-  const rows = useMemo<VisibleTask[]>(() => {
-    if (isTree) return flattenVisibleTaskTree(tree, isPrinting ? new Set(listedTasks.map(({ id }) => id)) : expandedIds)
-    const ordered = orderSteadily(listedTasks, (tasks) => orderTasksIncompleteFirst(tasks, compareRoots))
-    return ordered.map((task) => ({ node: { ...task, children: [] }, depth: 0, isLastChild: true }))
-  }, [isTree, tree, listedTasks, expandedIds, isPrinting, compareRoots, orderSteadily])
+  const rows = useMemo(
+    () => flattenVisibleTaskTree(roots, isPrinting ? new Set(listedTasks.map(({ id }) => id)) : expandedIds),
+    [roots, listedTasks, expandedIds, isPrinting],
+  )
 
   // Deselects tasks that are no longer listed.
   useEffect(() => {
@@ -56,5 +58,5 @@ export function useShownTasks(
     })
   }, [rows, setChosenIds])
 
-  return { listedTasks, rows, isTree, holdPlaces: () => holdPlaces(listedTasks) }
+  return { listedTasks, rows, isTree, hold }
 }

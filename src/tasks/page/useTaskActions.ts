@@ -10,12 +10,12 @@ import '../texts'
 
 export type TaskActions = ReturnType<typeof useTaskActions>
 
-export function useTaskActions(list: TaskList, view: TaskView, { listedTasks, holdPlaces }: ShownTasks) {
+export function useTaskActions(list: TaskList, view: TaskView, { listedTasks, hold }: ShownTasks) {
   const { chosenIds, setChosenIds, setOpenId, keepListed } = view
 
   return {
     toggle: (id: string) => {
-      holdPlaces()
+      hold()
       keepListed(id)
       list.toggle(id)
     },
@@ -40,6 +40,7 @@ export function useTaskActions(list: TaskList, view: TaskView, { listedTasks, ho
       await list.reload()
     },
     complete: (ids: readonly string[]) => {
+      hold()
       setChosenIds(null)
       for (const id of ids) keepListed(id)
       void list.completeAll(ids)
@@ -54,6 +55,7 @@ export function useTaskActions(list: TaskList, view: TaskView, { listedTasks, ho
       void list.update(id, { ...due, ...(startsLater && { startDate }) }, { failure: t('tasks.toast.updateFailed') })
     },
     moveToStatus: (id: string, status: TaskStatus) => {
+      hold()
       keepListed(id)
       void list.update(id, { status, isCompleted: status === 'done' ? 1 : 0 })
     },

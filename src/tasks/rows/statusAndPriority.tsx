@@ -42,7 +42,7 @@ export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
       disabled={!mayWrite}
       onClick={(event) => {
         event.stopPropagation()
-        // Completed tasks move down, so the second click of a double click would hit another task.
+        // The second click of a double click would undo the first.
         if (event.detail < 2) onToggle()
       }}
       className={clsx(

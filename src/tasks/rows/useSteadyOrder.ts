@@ -1,36 +1,49 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { Task } from '@/api/routes/tasks'
+import { useLatest } from '@/lib/useLatest'
 
-/** Milliseconds after the last tick, until the tasks move to their new places. */
+/** Milliseconds after the last press, until rows move or vanish. */
 const settleDelay = 2000
 
 /**
- * Tasks keep their places while the user ticks one after another. If ticked ones moved down at once, or new ones came in
- * above, the next press would hit another task than the one that the user was aiming at.
+ * Keeps rows in place while the user works through them, because the next press would hit another one than the user was
+ * aiming at. From `hold()` until two seconds after its last call, `steady` is the value from before. `settle()` ends this
+ * earlier, and so does another `view`, which is compared by identity.
  */
-export function useSteadyOrder() {
-  /** The tasks as they were listed before the first tick. */
-  const [listed, setListed] = useState<readonly Task[] | null>(null)
-
+export function useSteady<T>(current: T, view?: unknown) {
+  const [held, setHeld] = useState<{ value: T; view: unknown } | null>(null)
   useEffect(() => {
-    if (!listed) return
-    const timer = setTimeout(() => setListed(null), settleDelay)
+    if (!held) return
+    const timer = setTimeout(() => setHeld(null), settleDelay)
     return () => clearTimeout(timer)
-  }, [listed])
+  }, [held])
 
-  /** Call this before a task is ticked. */
-  const holdPlaces = (tasks: readonly Task[]) => setListed((before) => [...(before ?? tasks)])
+  const steady = held && held.view === view ? held.value : current
+  const latest = useLatest(steady)
+  return { steady, hold: () => setHeld({ value: latest.current, view }), settle: () => setHeld(null) }
+}
 
-  /** `order` filters and sorts tasks. Until the order settles, new tasks come last. */
+const none: ReadonlySet<string> = new Set()
+
+/**
+ * `orderSteadily` filters and orders `tasks` as if none had been ticked since `hold()`. Tasks added since then, such as
+ * the next ones of a routine, are left out until the order settles, except `ownIds`.
+ */
+export function useSteadyOrder(tasks: readonly Task[], view: unknown, ownIds = none) {
+  const { steady, hold } = useSteady(tasks, view)
   const orderSteadily = useCallback(
-    (tasks: readonly Task[], order: (tasks: readonly Task[]) => Task[]): Task[] => {
-      if (!listed) return order(tasks)
-      const byId = new Map(tasks.map((task) => [task.id, task]))
-      const listedIds = new Set(listed.map(({ id }) => id))
-      const added = order(tasks.filter(({ id }) => !listedIds.has(id)))
-      return [...order(listed), ...added].flatMap(({ id }) => byId.get(id) ?? [])
+    (order: (tasks: readonly Task[]) => Task[]): Task[] => {
+      if (steady === tasks) return order(tasks)
+      const currentById = new Map(tasks.map((task) => [task.id, task]))
+      const steadyById = new Map(steady.map((task) => [task.id, task]))
+      const placed = tasks.flatMap((task): Task | [] => {
+        const before = steadyById.get(task.id)
+        if (before) return { ...task, isCompleted: before.isCompleted, status: before.status }
+        return ownIds.has(task.id) ? { ...task, isCompleted: 0 } : []
+      })
+      return order(placed).flatMap(({ id }) => currentById.get(id) ?? [])
     },
-    [listed],
+    [tasks, steady, ownIds],
   )
-  return { holdPlaces, orderSteadily }
+  return { hold, orderSteadily }
 }
