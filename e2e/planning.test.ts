@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Habit } from '@/api/routes/habits'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
@@ -127,7 +127,7 @@ it('syncs a day plan and a habit between two devices, and sends delayed changes 
   const plan = async (page: Page, text: string) => {
     await page.getByPlaceholder('Search unfinished tasks…').fill(text)
     await page.getByRole('button', { name: text }).click()
-    await page.getByRole('listitem').getByText(text).waitFor(patient)
+    await page.getByRole('checkbox', { name: text }).waitFor(patient)
   }
   for (const page of [desk, phone]) await page.getByRole('button', { name: 'My Day' }).click()
   await plan(desk, 'Water the plants')
@@ -202,6 +202,57 @@ it("sends a habit's note after its check-in, or on the next visit if the window 
   await page.close()
   await next.goto(world.url)
   await expect.poll(noted, patient).toEqual(['a tree and a bird'])
+})
+
+it('keeps rows in place while a user works through them from top to bottom, pressing once a second', async () => {
+  const chores = ['Wash up', 'Sweep', 'Iron', 'Dust']
+  for (const title of [...chores].reverse()) await add({ title, dueDate: '2020-01-01', priority: 3 })
+  const captured = { description: '', priority: 1, sourceType: 'manual', workspaceId: 'personal' }
+  for (const title of ['Stamps', 'Envelopes', 'Pens']) {
+    const body = { ...captured, title, clientKey: title }
+    await world.request('/user-preferences/task-inbox/capture', { method: 'POST', body })
+  }
+  const page = await openTasks()
+  await page.clock.install()
+  await page.clock.pauseAt(Date.now() + 60_000)
+  const pressEach = async (buttons: Locator[]) => {
+    const boxes = []
+    for (const button of buttons) boxes.push(await button.boundingBox())
+    for (const box of boxes) {
+      await page.mouse.click(box!.x + box!.width / 2, box!.y + box!.height / 2)
+      await page.clock.runFor(1000)
+    }
+  }
+  const isCompleted = async (titles: string[]) => {
+    const tasks = await allTasks()
+    return titles.map((title) => tasks.find((task) => task.title === title)?.isCompleted)
+  }
+
+  await page.getByRole('button', { name: 'My Day' }).click()
+  const suggestion = (name: string) => page.getByRole('button', { name: `${name} Overdue` })
+  await suggestion('Dust').waitFor()
+  await pressEach(chores.map(suggestion))
+  await page.clock.runFor(2000)
+  const check = (name: string) => page.getByRole('checkbox', { name })
+  await pressEach(chores.slice(0, 3).map(check))
+  await expect.poll(() => isCompleted(chores), patient).toEqual([1, 1, 1, 0])
+
+  await page.getByRole('button', { name: /^Inbox/ }).click()
+  const entry = (title: string) => page.getByRole('listitem').filter({ hasText: title })
+  await entry('Stamps').waitFor()
+  await pressEach([
+    entry('Pens').getByRole('button', { name: 'Organized' }),
+    entry('Envelopes').getByRole('checkbox'),
+    entry('Stamps').getByRole('checkbox'),
+  ])
+  await expect.poll(() => isCompleted(['Pens', 'Envelopes', 'Stamps']), patient).toEqual([0, 1, 1])
+  await page.clock.runFor(2000)
+  await entry('Pens').waitFor({ state: 'detached' })
+
+  await page.getByRole('button', { name: /^All Tasks/ }).click()
+  await check('Dust').waitFor()
+  await pressEach(['Dust', 'Pens'].map(check))
+  await expect.poll(() => isCompleted([...chores, 'Pens']), patient).toEqual([1, 1, 1, 1, 1])
 })
 
 it('offers a capture draft only in its own space', async () => {

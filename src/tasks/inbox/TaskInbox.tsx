@@ -42,6 +42,7 @@ import { formatTaskDueLabel } from '../planning/dueLabel'
 import { TaskCheck } from '../rows/statusAndPriority'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
+import { useSteady } from '../rows/useSteadyOrder'
 import './texts'
 
 const sources: Record<string, { icon: LucideIcon; label: TextIn<'taskInbox'> }> = {
@@ -50,6 +51,8 @@ const sources: Record<string, { icon: LucideIcon; label: TextIn<'taskInbox'> }> 
   selection: { icon: TextSelect, label: 'fromSelection' },
   global: { icon: Globe, label: 'fromAnywhere' },
 }
+
+type EntryAction = 'complete' | 'organize'
 
 interface TaskInboxProps extends PlanningPanelProps {
   onTaskMutated(): void
@@ -60,11 +63,14 @@ export function TaskInbox(props: TaskInboxProps) {
   const { onTaskMutated, initiallyExpanded, standalone } = props
   const { t } = useTranslation()
   const { isExpanded, toggle } = useExpanded('sorna-task-inbox-expanded', props, true)
-  const [items, setItems] = useState<readonly TaskInboxItem[]>([])
+  const [loadedItems, setLoadedItems] = useState<readonly TaskInboxItem[]>([])
+  /** What the user has done with entries here, by their ids. */
+  const [processed, setProcessed] = useState<Readonly<Record<string, EntryAction>>>({})
+  const items = loadedItems.filter(({ id }) => !processed[id])
+  const { steady: rows, hold } = useSteady(items)
   /** false: the inbox was never loaded on this device, so its content is unknown. */
   const [isLoaded, setLoaded] = useState(false)
   const [isLoading, setLoading] = useState(true)
-  const [busyId, setBusyId] = useState<string | null>(null)
   const { loadFresh, markChanged } = useFreshLoad()
   const mayWrite = useMayWriteInSpace()
 
@@ -76,7 +82,7 @@ export function TaskInbox(props: TaskInboxProps) {
       try {
         const answer = await loadFresh(listTaskInbox)
         if (!answer) return true
-        setItems(answer.value.items)
+        setLoadedItems(answer.value.items)
         setLoaded(answer.value.isLoaded)
         isFresh = answer.value.isFresh
       } catch (error) {
@@ -93,7 +99,7 @@ export function TaskInbox(props: TaskInboxProps) {
   useEffect(() => {
     void load(true)
     const refresh = () => {
-      setItems(withPendingCaptures)
+      setLoadedItems(withPendingCaptures)
       void load(false)
     }
     const unsubscribers = [on('sorna:task-inbox-changed', refresh), followList('tasks', () => load(false))]
@@ -104,46 +110,32 @@ export function TaskInbox(props: TaskInboxProps) {
     }
   }, [])
 
-  /** Removes the entry immediately, and restores it at its position on failure. */
-  const removeOptimistically = async (
-    item: TaskInboxItem,
-    send: () => Promise<number | undefined>,
-    failureTexts: [string, TextIn<'taskInbox'>],
-  ) => {
-    if (busyId) return
-    setBusyId(item.id)
-    const position = items.indexOf(item)
-    setItems((before) => before.filter(({ id }) => id !== item.id))
+  /** Counts the entry as processed immediately, and restores it on failure. */
+  const processEntry = async (id: string, action: EntryAction, send: () => Promise<number | undefined>) => {
+    hold()
+    setProcessed((before) => ({ ...before, [id]: action }))
     markChanged()
     try {
       const count = await send()
       markChanged()
-      announce('sorna:task-inbox-changed', { taskId: item.id, count })
+      announce('sorna:task-inbox-changed', { taskId: id, count })
     } catch (error) {
       markChanged()
-      console.error(failureTexts[0], error)
-      setItems((before) => {
-        if (before.some(({ id }) => id === item.id)) return before
-        return [...before.slice(0, position), item, ...before.slice(position)]
-      })
-      toast.error(refusalText(error, t(`taskInbox.${failureTexts[1]}`)))
+      console.error(`[TaskInbox] ${action} failed`, error)
+      setProcessed(({ [id]: _, ...others }) => others)
+      toast.error(refusalText(error, t(action === 'complete' ? 'taskInbox.completeFailed' : 'taskInbox.updateFailed')))
     }
-    setBusyId(null)
   }
 
-  const organize = (item: TaskInboxItem) =>
-    removeOptimistically(item, async () => (await deleteTaskInboxItem(item.id)).count, [
-      '[TaskInbox] organize failed',
-      'updateFailed',
-    ])
+  const organize = (id: string) => processEntry(id, 'organize', async () => (await deleteTaskInboxItem(id)).count)
 
-  const complete = (item: TaskInboxItem) =>
-    removeOptimistically(item, async () => {
-      await api.toggleTask(item.id, true)
-      const response = await deleteTaskInboxItem(item.id).catch(() => undefined)
+  const complete = (id: string) =>
+    processEntry(id, 'complete', async () => {
+      await api.toggleTask(id, true)
+      const response = await deleteTaskInboxItem(id).catch(() => undefined)
       onTaskMutated()
       return response?.count
-    }, ['[TaskInbox] complete failed', 'completeFailed'])
+    })
   return (
     <PanelFrame
       icon={
@@ -179,9 +171,9 @@ export function TaskInbox(props: TaskInboxProps) {
         <div className="grid h-32 place-items-center text-tertiary">
           <Spinner />
         </div>
-      ) : items.length === 0 && !isLoaded ? (
+      ) : rows.length === 0 && !isLoaded ? (
         <EmptyState failed title={t('taskInbox.loadFailed')} />
-      ) : items.length === 0 ? (
+      ) : rows.length === 0 ? (
         <button
           type="button"
           disabled={!mayWrite}
@@ -202,13 +194,13 @@ export function TaskInbox(props: TaskInboxProps) {
               !(initiallyExpanded || standalone) && 'max-h-[300px] overflow-y-auto',
             )}
           >
-            {items.map((item) => (
+            {rows.map((item) => (
               <InboxRow
                 key={item.id}
                 item={item}
-                busy={busyId === item.id || isPendingCapture(item)}
-                onComplete={() => void complete(item)}
-                onOrganize={() => void organize(item)}
+                action={processed[item.id]}
+                onComplete={() => void complete(item.id)}
+                onOrganize={() => void organize(item.id)}
               />
             ))}
           </ul>
@@ -225,12 +217,13 @@ const capture = () => openTaskCapture({ sourceType: 'manual' })
 
 interface EntryProps {
   item: TaskInboxItem
-  busy: boolean
+  /** Set once the entry was processed, until it vanishes. */
+  action: EntryAction | undefined
   onComplete(): void
   onOrganize(): void
 }
 
-function InboxRow({ item, busy, onComplete, onOrganize }: EntryProps) {
+function InboxRow({ item, action, onComplete, onOrganize }: EntryProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   // The due label and the age depend on the current time.
@@ -239,15 +232,25 @@ function InboxRow({ item, busy, onComplete, onOrganize }: EntryProps) {
   const excerpt = item.captureExcerpt?.trim()
   const { icon: Icon, label } = sources[item.captureSourceType ?? ''] ?? { icon: Zap, label: 'fromAnywhere' }
   const source = item.captureSourceTitle || t(`taskInbox.${label}`)
+  const isPending = isPendingCapture(item)
+  const isCompleted = action === 'complete'
   return (
-    <li className="flex items-start gap-3 py-3">
+    <li inert={!!action} className="flex items-start gap-3 py-3 inert:opacity-50">
       <span className="mt-1 grid size-4 shrink-0 place-items-center">
-        {busy ? <Spinner /> : <TaskCheck task={item} label={t('taskInbox.complete')} onToggle={onComplete} />}
+        {isPending ? (
+          <Spinner />
+        ) : (
+          <TaskCheck
+            task={{ isCompleted: isCompleted ? 1 : 0 }}
+            label={t('taskInbox.complete')}
+            onToggle={onComplete}
+          />
+        )}
       </span>
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-2">
           <span className="min-w-0 font-medium text-md">
-            <TaskTitleView title={item.title} compact isCompleted={false} />
+            <TaskTitleView title={item.title} compact isCompleted={isCompleted} />
           </span>
           {item.priority === 3 && <span className="text-danger text-sm">{t('taskInbox.high')}</span>}
           {due && (
@@ -276,7 +279,7 @@ function InboxRow({ item, busy, onComplete, onOrganize }: EntryProps) {
           size="sm"
           variant="ghost"
           icon={<FolderCheck />}
-          disabled={busy}
+          disabled={isPending}
           title={t('taskInbox.organizeHint')}
           onClick={onFirstClick(onOrganize)}
         >
