@@ -12,6 +12,7 @@ import { isDone } from '../model/tree'
 import { PriorityFlag } from '../rows/statusAndPriority'
 import { TaskDueBadge } from '../rows/TaskDueBadge'
 import { TaskTitleView } from '../rows/TaskTitleView'
+import { useSteady } from '../rows/useSteadyOrder'
 import { GrowingList } from './GrowingList'
 import '../texts'
 
@@ -41,6 +42,8 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
   const [targetStatus, setTargetStatus] = useState<TaskStatus | null>(null)
   const subtaskCounts = useMemo(() => countSubtasks(tasks), [tasks])
   const mayDrag = useMayWriteInSpace() && !isMobileAgent()
+  const { steady, hold, settle } = useSteady(tasks)
+  const steadyColumns = useMemo(() => new Map(steady.map((task) => [task.id, columnOf(task)])), [steady])
 
   const endDrag = () => {
     setDraggedTask(null)
@@ -50,7 +53,7 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
     <div className="flex min-h-40 flex-1 gap-4 overflow-x-auto px-4 pb-4 md:px-6">
       {columns.map((column) => {
         const { status, icon: Icon, color, labelKey } = column
-        const columnTasks = tasks.filter((task) => columnOf(task) === column)
+        const columnTasks = tasks.filter((task) => (steadyColumns.get(task.id) ?? columnOf(task)) === column)
         const isTarget = draggedTask !== null && targetStatus === status
         return (
           <section
@@ -65,6 +68,7 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
             onDrop={(event) => {
               event.preventDefault()
               if (draggedTask && statusOf(draggedTask) !== status) onStatusChange(draggedTask.id, status)
+              settle()
               endDrag()
             }}
             className={clsx(
@@ -93,9 +97,12 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
                     key={task.id}
                     task={task}
                     counts={subtaskCounts.get(task.id)}
-                    isDragged={draggedTask?.id === task.id && targetStatus !== null}
+                    isLeaving={columnOf(task) !== column || (draggedTask?.id === task.id && targetStatus !== null)}
                     onSelect={() => onSelect(task)}
-                    onStatus={(next) => onStatusChange(task.id, next)}
+                    onStatus={(next) => {
+                      hold()
+                      onStatusChange(task.id, next)
+                    }}
                     onDragStart={() => setDraggedTask(task)}
                     onDragEnd={endDrag}
                   />
@@ -131,14 +138,15 @@ function countSubtasks(tasks: readonly Task[]): Map<string, SubtaskCounts> {
 interface CardProps {
   task: Task
   counts: SubtaskCounts | undefined
-  isDragged: boolean
+  /** Being dragged to another column, or about to move there. */
+  isLeaving: boolean
   onSelect(): void
   onStatus(status: TaskStatus): void
   onDragStart(): void
   onDragEnd(): void
 }
 
-function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDragEnd }: CardProps) {
+function Card({ task, counts, isLeaving, onSelect, onStatus, onDragStart, onDragEnd }: CardProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const isCompleted = isDone(task)
@@ -156,7 +164,7 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
       className={clsx(
         'ui-host relative rounded-card border bg-elevated px-3 py-2.5 transition-shadow hover:border-line-strong',
         isTaskOverdue(task) ? 'border-danger/50' : 'border-line',
-        isDragged && 'opacity-50',
+        isLeaving && 'opacity-50',
         isCompleted && 'text-tertiary',
       )}
     >

@@ -12,6 +12,7 @@ import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { useSteady } from '../rows/useSteadyOrder'
 import { planningScreens } from './planningScreens'
 import type { Habits } from './useHabits'
 import '../texts'
@@ -27,7 +28,11 @@ export function HabitsTab({ store }: { store: Habits }) {
   const field = useRef<HTMLInputElement>(null)
   const mayWrite = useMayWriteInSpace()
   const { HabitRow, HabitStatsStrip } = planningScreens
-  const shown = store.habits.filter(({ archivedAt }) => filter === 'all' || !!archivedAt === (filter === 'archived'))
+  const { steady, hold } = useSteady(store.habits, filter)
+  const shown = store.habits.filter((habit) => {
+    const { archivedAt } = steady.find(({ id }) => id === habit.id) ?? habit
+    return filter === 'all' || !!archivedAt === (filter === 'archived')
+  })
 
   const create = async () => {
     const name = title.trim()
@@ -82,7 +87,10 @@ export function HabitsTab({ store }: { store: Habits }) {
               <HabitRow
                 habit={habit}
                 onCheckin={store.checkIn}
-                onArchiveToggle={store.archive}
+                onArchiveToggle={(changed, isArchived) => {
+                  hold()
+                  return store.archive(changed, isArchived)
+                }}
                 onDelete={store.remove}
               />
             </li>

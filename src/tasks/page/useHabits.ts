@@ -108,8 +108,16 @@ export function useHabits() {
         toast.success(t('habits.toast.checkinUpdated'))
       },
       archive: async (habit: Habit, archived: boolean) => {
-        const changed = await api.archiveHabit(habit.id, archived)
-        applyChange((before) => before.map((one) => (one.id === habit.id ? { ...one, ...changed } : one)))
+        const withFields = (fields: Partial<Habit>) => (before: readonly Habit[]) =>
+          before.map((one) => (one.id === habit.id ? { ...one, ...fields } : one))
+        beginRequest()
+        setHabits(withFields({ archivedAt: archived ? new Date().toISOString() : null }))
+        try {
+          applyChange(withFields(await api.archiveHabit(habit.id, archived)))
+        } catch (error) {
+          setHabits(withFields({ archivedAt: habit.archivedAt }))
+          throw error
+        }
         toast.success(t(archived ? 'habits.toast.archived' : 'habits.toast.unarchived'))
       },
       /** Asks for confirmation, because the habit's history is deleted as well. */

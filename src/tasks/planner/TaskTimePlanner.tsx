@@ -43,6 +43,7 @@ import {
 } from '../planning/planner'
 import { listTimeBlocks } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
+import { useSteady } from '../rows/useSteadyOrder'
 import './texts'
 
 const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
@@ -137,7 +138,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
   }, [tasks])
 
   const selected = candidates.find(({ id }) => selectedId && id === toServerId(selectedId))
-  const blocks = useMemo(() => {
+  const currentBlocks = useMemo(() => {
     const tasksById = new Map(tasks.map((task) => [task.id, task]))
     return storedBlocks.flatMap((block): PlannedBlock | [] => {
       const task = tasksById.get(block.taskId)
@@ -146,6 +147,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
       return { ...block, taskTitle: title, isCompleted, estimatedMinutes }
     })
   }, [storedBlocks, tasks, list.state, editedId])
+  const { steady: blocks, hold, settle } = useSteady(currentBlocks, day)
   const overlappingIds = useMemo(() => findOverlappingBlocks(blocks), [blocks])
   const dayBlocks = useMemo(() => clipToDay(blocks, day), [blocks, day])
   const scheduledMinutes = dayBlocks.reduce((sum, block) => sum + minutesBetween(block.startAt, block.endAt), 0)
@@ -181,6 +183,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
 
   const schedule = async () => {
     if (!selected || !start || isSaving) return
+    settle()
     setSaving(true)
     await change(
       async () => {
@@ -199,6 +202,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
   /** `original`: the block as it was when editing started. */
   const updateBlock = async (original: PlannedBlock, startTime: string, minutes: number) => {
     if (isSaving) return
+    settle()
     setSaving(true)
     const { id, startAt, endAt } = original
     const date = dayOfInstant(startAt)
@@ -219,6 +223,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
     change(
       async () => {
         await deleteTimeBlock(id)
+        hold()
         setStoredBlocks((before) => before.filter((one) => one.id !== id))
         setEditedId((before) => (before === id ? null : before))
       },
@@ -372,7 +377,11 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
             {blocks.length === 0 && !isDayLoaded && <EmptyState failed title={t('timePlanner.loadFailed')} />}
             <ul className={clsx('divide-y divide-line', !standalone && 'max-h-80 overflow-y-auto')}>
               {blocks.map((block) => (
-                <li key={block.id}>
+                <li
+                  key={block.id}
+                  inert={!currentBlocks.some(({ id }) => id === block.id)}
+                  className="inert:opacity-50"
+                >
                   <BlockCard
                     block={block}
                     day={day}

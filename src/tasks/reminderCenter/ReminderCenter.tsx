@@ -19,6 +19,7 @@ import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from '../planning/reminders'
 import { notificationState } from '../reminders/notifications'
 import { titleText } from '../rows/titleParts'
+import { useSteady } from '../rows/useSteadyOrder'
 import '../texts'
 
 interface ReminderCenterProps {
@@ -40,6 +41,10 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
   const [busyId, setBusyId] = useState<string | null>(null)
   const [collapsedGroups, setCollapsedGroups] = useState<ReadonlySet<string>>(new Set())
   const { loadFresh, markChanged } = useFreshLoad()
+  const { steady, hold } = useSteady(overview)
+  const currentById = new Map(
+    Object.values(overview ?? {}).flatMap((group) => group.map((one) => [one.reminderId, one])),
+  )
 
   /** Resolves to false if the reminders may be outdated. */
   const load = useCallback(async (): Promise<boolean> => {
@@ -71,6 +76,7 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
     try {
       await api.updateTaskReminder(reminder.reminderId, fields, 'one value')
       markChanged()
+      hold()
       onChanged(reminder.taskId)
       void load()
     } catch (error) {
@@ -128,7 +134,7 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
       ) : (
         REMINDER_CENTER_GROUPS.map((group) => {
           const Icon = groupIcons[group]
-          const reminders = overview[group]
+          const reminders = (steady ?? overview)[group]
           const isOpen = !collapsedGroups.has(group)
           return (
             <section key={group} className="pb-2">
@@ -154,8 +160,8 @@ export function ReminderCenter({ open, onClose, onSelectTask, onChanged }: Remin
                 reminders.map((reminder) => (
                   <ReminderLine
                     key={reminder.reminderId}
-                    reminder={reminder}
-                    isDisabled={group === 'disabled'}
+                    reminder={currentById.get(reminder.reminderId) ?? reminder}
+                    isDisabled={overview.disabled.some(({ reminderId }) => reminderId === reminder.reminderId)}
                     busy={busyId === reminder.reminderId}
                     onOpenTask={() => openTask(reminder.taskId)}
                     onChange={(fields) => void change(reminder, fields)}
@@ -190,7 +196,7 @@ function ReminderLine({ reminder, isDisabled, busy, onOpenTask, onChange }: Remi
     !snoozedUntil && formatReminderOffsetLabel(offsetMinutes, t),
   ].filter(Boolean)
   return (
-    <div className="flex items-center gap-1 rounded-button pl-6 hover:bg-hover">
+    <div className={clsx('flex items-center gap-1 rounded-button pl-6 hover:bg-hover', isDisabled && 'text-tertiary')}>
       <button type="button" onClick={onOpenTask} className="min-w-0 flex-1 py-1.5 text-left">
         <span className="block truncate">{titleText(reminder.taskTitle)}</span>
         <span className="block truncate text-sm text-tertiary">{details.join(' · ')}</span>
