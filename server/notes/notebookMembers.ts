@@ -169,12 +169,15 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
       .get(user.id, notebook.node) as Right | 'none' | undefined
     const remaining = limits.limitedRight(user.id, invitation, offer.right)
     const right = override && remaining !== 'none' && !hasRight(override, remaining) ? override : remaining
-    if (hasRight(access.rightsOn(user, notebook)?.right, right === 'none' ? offer.right : right)) return false
-    if (right === 'none' || access.isDenied(user.id, notebook.node)) throw accessLimited()
     const currentSource = db
       .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND isAway = 0")
       .pluck()
       .get(user.id, notebook.node) as NotebookMember['source']
+    const currentRight = access.rightsOn(user, notebook)?.right
+    // Invited users keep their access when the publication ends, and in locked folders.
+    const isInvitedNow = source === 'invite_link' && currentSource === 'publication' && currentRight === right
+    if (!isInvitedNow && hasRight(currentRight, right === 'none' ? offer.right : right)) return false
+    if (right === 'none' || access.isDenied(user.id, notebook.node)) throw accessLimited()
     const isAssigned = currentSource === 'direct' || (currentSource === 'invite_link' && source === 'publication')
     if (!isAssigned) {
       db.prepare(

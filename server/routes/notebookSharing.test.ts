@@ -297,6 +297,16 @@ it('lets readers join with the published rights, and removes them when it is clo
   expect(await statusOf(ben, inside)).toBe(404)
 })
 
+it('invited users keep their access when a publication that they had joined is closed', async () => {
+  const { token } = (await publish({ permission: 'read' })).body
+  const invitation = await invite({ role: 'viewer' })
+  await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })
+  expect((await joinBy(ben, invitation.token)).status).toBe(200)
+  await ann.ask(at('publication'), { method: 'DELETE' })
+  expect(await members()).toContainEqual(['ben', 'viewer', 'invite_link'])
+  expect(await statusOf(ben, inside)).toBe(200)
+})
+
 it('takes a folder that gets a password from whoever joined the public notebook, until it is removed', async () => {
   const { token } = (await publish({ permission: 'write', allowEdit: true })).body
   await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })
