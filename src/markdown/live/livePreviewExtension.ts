@@ -94,14 +94,18 @@ export function livePreview(portals: BlockPortals): Extension {
 }
 
 /**
- * Types over selected lines. The browser would replace them in the DOM, and the editor reads that back without the line
+ * Replaces or deletes selected lines. The browser would do it in the DOM, and the editor reads that back without the line
  * breaks between rendered blocks.
  */
 const typeOverLines = [
   EditorView.domEventHandlers({
     beforeinput({ inputType, data }, view) {
-      if (inputType !== 'insertText' || !data || !hasSelectedLines(view.state)) return false
-      view.dispatch(view.state.replaceSelection(data), { userEvent: 'input.type', scrollIntoView: true })
+      // "Delete" in a menu. On touch devices, also iPads with a mouse, it may be a key, which the editor handles itself.
+      const isDeletion = inputType.startsWith('deleteContent') && navigator.maxTouchPoints === 0
+      const text = isDeletion ? '' : inputType === 'insertText' && data
+      if (typeof text !== 'string' || !hasSelectedLines(view.state)) return false
+      const userEvent = isDeletion ? 'delete.selection' : 'input.type'
+      view.dispatch(view.state.replaceSelection(text), { userEvent, scrollIntoView: true })
       return true
     },
   }),
