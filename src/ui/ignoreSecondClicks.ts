@@ -23,7 +23,6 @@ let isIgnored = false
 export function ignoreSecondClicks(): void {
   window.addEventListener('pointerdown', handlePointerDown, true)
   window.addEventListener('pointerup', (event) => isIgnored && ignore(event), true)
-  window.addEventListener('touchstart', (event) => isIgnored && event.stopImmediatePropagation(), true)
   window.addEventListener('mousedown', handlePress, true)
   // A drag or a scroll has begun, which is no click.
   window.addEventListener('pointercancel', () => Object.assign(last, { time: Number.NEGATIVE_INFINITY }), true)

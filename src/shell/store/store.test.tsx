@@ -203,7 +203,7 @@ describe('context menu', () => {
     open()
     expect(fireEvent.touchEnd(list)).toBe(true)
     expect(result.current.menu.isOpen).toBe(true)
-    fireEvent.touchStart(list)
+    fireEvent.pointerDown(list)
     expect(fireEvent.touchEnd(list)).toBe(false)
     expect(result.current.menu.isOpen).toBe(false)
   })

@@ -75,7 +75,7 @@ export function useContextMenu(): ContextMenuControl {
     const abortController = new AbortController()
     const { signal } = abortController
     document.addEventListener('mousedown', closeOutside, { signal })
-    document.addEventListener('touchstart', startTap, { passive: true, signal })
+    document.addEventListener('pointerdown', startTap, { signal })
     document.addEventListener('touchend', endTap, { passive: false, signal })
     document.addEventListener('scroll', closeOutside, { capture: true, signal })
     window.addEventListener('resize', closeMenu, { signal })
