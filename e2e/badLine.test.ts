@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, editor, fetchAhead, holdRequests, openNewNote, type World } from './world'
+import { createWorld, editor, fetchAhead, holdRequests, nextFrames, openNewNote, type World } from './world'
 
 let world: World
 
@@ -81,10 +81,26 @@ it('lists notes created offline by their titles, and sends them later', async ()
   await expect.poll(texts, { timeout: 20_000 }).toContain('Second in the dark, with words')
 })
 
-it('lists a new note by its title while the server still has the old one', async () => {
+it('lists a new note by its title while the server reports the old one', async () => {
   const page = await world.open()
-  const createNote = await holdRequests(page, '**/api/notes', 'POST')
+  let answer = () => {}
+  const isTitled = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  await page.routeWebSocket(/\/ws/, (socket) => {
+    const server = socket.connectToServer()
+    server.onMessage(async (message) => {
+      if (String(message).includes('note:list-updated')) await isTitled
+      socket.send(message)
+    })
+  })
+  await page.route('**/api/notes', async (route) => {
+    const response = await route.fetch()
+    await isTitled
+    await route.fulfill({ response })
+  })
   const saveTitle = await holdRequests(page, writes, 'PUT')
+  await page.reload()
   await page.getByRole('button', { name: 'Create at the top level' }).click()
   await page.getByRole('menuitem', { name: 'Markdown note' }).click()
   await page.keyboard.press('Enter')
@@ -94,9 +110,9 @@ it('lists a new note by its title while the server still has the old one', async
   await page.keyboard.press('Enter')
   await page.getByRole('treeitem', { name: 'Holiday' }).waitFor()
   const titleRequest = page.waitForRequest((request) => request.method() === 'PUT' && writes.test(request.url()))
-  createNote()
+  answer()
   await titleRequest
-  await page.locator('[role=option][data-note-id]', { hasText: 'Holiday' }).waitFor()
+  await nextFrames(page)
   expect(await page.getByText('Untitled Markdown').count()).toBe(0)
   saveTitle()
   await expect.poll(async () => (await notes()).map(({ title }) => title)).toContain('Holiday')
