@@ -63,6 +63,7 @@ it('opens a note that another window has edited offline', async () => {
 it('retries loading an editor after a failure', async () => {
   const page = await world.open({ signedIn: false })
   await page.route('**/assets/RichText*.js', (route) => route.abort())
+  await page.reload()
   await signIn(page)
   await page.locator('[role=option][data-note-id]', { hasText: 'Rich' }).click()
   await page.getByText('This screen has not loaded').waitFor()

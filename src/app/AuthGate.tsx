@@ -5,6 +5,7 @@ import type { User } from '@/api/records'
 import { getAuthToken } from '@/api/session'
 import { isAccountHistoryAvailable } from '@/auth/hasAccountHistory'
 import { takeNewSignIn } from '@/auth/newSignIn'
+import { whenIdle } from '@/lib/whenIdle'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen, isAndroidApp } from '@/platform/nativeApp'
 import { withShortcutHint } from '@/shell/shortcuts'
@@ -15,6 +16,7 @@ import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
 import { followSignIn, isClientMode, type SignInState, type SignInTracker } from './signIn'
+import { loadEditors } from './startup/splash'
 
 /** Lazy, since signed-in users don't need it. */
 const LoginPage = lazyComponent(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
@@ -42,6 +44,9 @@ export function AuthGate() {
     signIn.current = signInTracker
     return signInTracker.stop
   }, [])
+
+  // While the user enters the password, so that notes can be written in right after it.
+  useEffect(() => (isSignedIn === false ? whenIdle(loadEditors, 500) : undefined), [isSignedIn])
 
   const wasSignedIn = useRef(false)
   useEffect(() => {

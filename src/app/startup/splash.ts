@@ -33,13 +33,17 @@ export function scheduleSplashRemoval(): void {
   else setTimeout(removeSplash, maxWait)
 }
 
+/** Loads nothing on touch screens: there, new notes get no focus, and the editors load when the page is idle. */
+export async function loadEditors(): Promise<void> {
+  if (isTouchDevice()) return
+  // After a failure, the note offers to try again.
+  await Promise.allSettled([NoteScreen, RichTextEditor, MarkdownEditor].map(({ load }) => load()))
+}
+
 /** The editors load after the folders, so that they don't delay the first lists on slow connections. */
 export function useSplashRemoval(): void {
   const areNotebooksLoaded = useAreNotebooksLoaded()
   useEffect(() => {
-    // On touch screens, new notes get no focus before the user taps their text: the editors load when the page is idle.
-    if (!areNotebooksLoaded || isTouchDevice()) return
-    // After a failure, the note offers to try again.
-    void Promise.allSettled([NoteScreen, RichTextEditor, MarkdownEditor].map(({ load }) => load())).then(removeSplash)
+    if (areNotebooksLoaded) void loadEditors().then(removeSplash)
   }, [areNotebooksLoaded])
 }
