@@ -162,10 +162,12 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       const message = { reason: 'tree-changed', closedFolderId: folder.node, ...actorFields(actor) }
       publish(folder, 'notes:imported', message)
     },
-    /** Also to users who could read the node only at its old position. `treeParent`: the old parent. */
+    /** Users who could read the node only at its old position have lost access to it. `treeParent`: the old parent. */
     publishMoved(moved: Resource & { treeParent: Resource['node'] }) {
-      const pages = new Set([...readersOf(moved), ...readersOf({ ...moved, node: moved.treeParent })])
-      sendTo(pages, 'notes:imported', { reason: 'tree-changed' })
+      const readers = new Set(readersOf(moved))
+      const former = [...readersOf({ ...moved, node: moved.treeParent })].filter((page) => !readers.has(page))
+      sendTo(readers, 'notes:imported', { reason: 'tree-changed' })
+      sendTo(former, 'notes:imported', { reason: 'rights-changed' })
     },
     publishRightsChanged(userId: string) {
       sendTo(connectionsOf(userId), 'notes:imported', { reason: 'rights-changed' })

@@ -297,6 +297,15 @@ it('lets readers join with the published rights, and removes them when it is clo
   expect(await statusOf(ben, inside)).toBe(404)
 })
 
+it('pages of users who can’t open a moved note any more check their rights', async () => {
+  await joinBy(ben, (await invite()).token)
+  const page = await ben.listen()
+  const parentId = `notebook:${beside.notebookId}`
+  await ann.ask(`/knowledge-tree/nodes/note:${inside.id}/move`, { method: 'PUT', body: { parentId } })
+  expect(await page.next('notes:imported')).toMatchObject({ reason: 'rights-changed' })
+  page.close()
+})
+
 it('invited users keep their access when a publication that they had joined is closed', async () => {
   const { token } = (await publish({ permission: 'read' })).body
   const invitation = await invite({ role: 'viewer' })
