@@ -1,10 +1,13 @@
-import { act, render, screen } from '@testing-library/react'
+import { act, cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useCanOpenDialog } from './useCanOpenDialog'
 
 beforeEach(() => void vi.useFakeTimers({ shouldAdvanceTime: true }))
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
 
 function News({ isWanted }: { isWanted: boolean }) {
   const isShown = useCanOpenDialog(isWanted)
@@ -30,4 +33,11 @@ it('waits until the user has stopped typing, and then stays open', async () => {
   await screen.findByText('News')
   await user.type(screen.getByLabelText('Folder'), 'Second')
   expect(screen.getByText('News')).toBeTruthy()
+})
+
+it('leaves the user time to begin to type after the start', async () => {
+  const start = performance.now()
+  render(<News isWanted />)
+  await screen.findByText('News', undefined, { timeout: 5000 })
+  expect(performance.now() - start).toBeGreaterThanOrEqual(1500)
 })

@@ -13,7 +13,7 @@ const fieldSelector = 'input, textarea, select, [contenteditable="true"]'
  * press a button. Returns true once there was no input for a while, until `isWanted` is false.
  */
 export function useCanOpenDialog(isWanted: boolean): boolean {
-  const lastInput = useRef(Number.NEGATIVE_INFINITY)
+  const lastInput = useRef(0)
   const [isIdle, setIdle] = useState(false)
   useEffect(() => {
     const abortController = new AbortController()
@@ -22,6 +22,7 @@ export function useCanOpenDialog(isWanted: boolean): boolean {
       lastInput.current = performance.now()
     }
     for (const type of ['keydown', 'pointerdown']) window.addEventListener(type, recordInput, options)
+    recordInput() // right after the start, the user may be about to type
     return () => abortController.abort()
   }, [])
 
