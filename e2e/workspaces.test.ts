@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import type { Workspace, WorkspaceFeatures, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
-import { createWorld, editor, fetchAhead, signIn, type World } from './world'
+import { createWorld, editor, fetchAhead, holdRequests, signIn, type World } from './world'
 
 const lin = { username: 'lin', password: 'secret-password' }
 
@@ -105,6 +105,22 @@ it('creates a team, and removes a member without losing text', async () => {
     return kept + (await stored())
   }
   await expect.poll(everywhere, patient).toContain('Peas in the north.')
+})
+
+it('leaves the tree in place while the name of the workspace loads', async () => {
+  await world.request('/workspaces', { method: 'POST', body: { name: 'Meadow' } })
+  const page = await world.open()
+  await switcher(page).click()
+  await page.getByRole('button', { name: /Meadow/ }).click()
+  await page.getByRole('button', { name: 'Workspace: Meadow' }).waitFor()
+  const add = page.getByRole('button', { name: 'Create at the top level' })
+  const place = await add.boundingBox()
+  const release = await holdRequests(page, /\/api\/workspaces$/, 'GET')
+  await page.reload()
+  await page.getByRole('button', { name: 'Workspace: My notes' }).waitFor()
+  expect(await add.boundingBox()).toEqual(place)
+  release()
+  await page.getByRole('button', { name: 'Workspace: Meadow' }).waitFor()
 })
 
 it('moves all that a member wrote offline to their personal space once the workspace is closed to them', async () => {

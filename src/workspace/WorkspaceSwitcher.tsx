@@ -20,7 +20,7 @@ const WorkspaceDialogs = lazyDialog(async () => (await import('./WorkspaceDialog
 /** Shows the current space and switches to others. Above the tree, or on the rail if the tree is collapsed. */
 export function WorkspaceSwitcher({ isOnRail = false }) {
   const { t } = useTranslation()
-  const { workspace, icon, name } = useCurrentSpace()
+  const { workspace, icon, name, isPersonal } = useCurrentSpace()
   const [isOpen, setOpen] = useState(false)
   const [dialog, setDialog] = useState<WorkspaceDialog | null>(null)
   const contextMenu = useContextMenu()
@@ -64,8 +64,10 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
             icon={icon}
             name={name}
             detail={
-              workspace &&
-              `${t(`workspaceSwitcher.roles.${workspace.role}`)} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`
+              workspace
+                ? `${t(`workspaceSwitcher.roles.${workspace.role}`)} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`
+                : // Reserves the line until the list is loaded, so that the tree below doesn't move.
+                  !isPersonal && '\u00a0'
             }
             {...menuGestures}
           />
@@ -106,7 +108,7 @@ function Waiting() {
 interface TriggerProps extends ComponentProps<'button'> {
   icon: string
   name: string
-  detail: string | undefined
+  detail: string | false
 }
 
 function TreeTrigger({ icon, name, detail, ...button }: TriggerProps) {

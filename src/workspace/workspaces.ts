@@ -48,6 +48,7 @@ export function useCurrentSpace() {
   const isPersonal = current === personalWorkspace
   return {
     workspace,
+    isPersonal,
     icon: isPersonal ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON,
     name: workspace?.name ?? t('workspaceSwitcher.personal'),
     /** Whether there is another space to switch to. */
