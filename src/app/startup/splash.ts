@@ -37,7 +37,9 @@ export function scheduleSplashRemoval(): void {
 export async function loadEditors(): Promise<void> {
   if (isTouchDevice()) return
   // After a failure, the note offers to try again.
-  await Promise.allSettled([NoteScreen, RichTextEditor, MarkdownEditor].map(({ load }) => load()))
+  await Promise.allSettled([NoteScreen.load(), RichTextEditor.load()])
+  // Nobody waits for it: Markdown notes are chosen in a menu, and it is loaded by then.
+  MarkdownEditor.load().catch(() => {})
 }
 
 /** The editors load after the folders, so that they don't delay the first lists on slow connections. */
