@@ -306,7 +306,7 @@ it('a click in the live preview puts the caret at the clicked letter, and other 
 
 it('in the live preview, typing over selected lines replaces only these, also with an input method', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
-  const content = 'start\n\n# One\nfirst\n\n- a\n- b\n\nlast'
+  const content = 'top\n\nstart\n\n# One\nfirst\n\n- a\n- b\n\nlast'
   const body = { notebookId: notebook?.id, title: 'Lines', content, contentText: content, contentFormat: 'markdown' }
   const { id } = await world.request<Note>('/notes', { method: 'POST', body })
   const page = await world.open()
@@ -317,7 +317,10 @@ it('in the live preview, typing over selected lines replaces only these, also wi
     await page.keyboard.press('Home')
     await page.keyboard.press('Shift+ArrowDown')
   }
-  await selectLine('start')
+  await selectLine('top')
+  await page.keyboard.press('Shift+ArrowDown')
+  await page.keyboard.type('re')
+  await selectLine('restart')
   await page.keyboard.type('xy')
   await selectLine('b')
   const devTools = await page.context().newCDPSession(page)

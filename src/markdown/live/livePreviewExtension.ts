@@ -63,13 +63,13 @@ export function livePreview(portals: BlockPortals): Extension {
     },
     provide: (field) => EditorView.decorations.from(field, ({ rendered }) => rendered),
   })
-  /** Moves the caret into rendered blocks, which the editor would skip. */
-  const moveIntoBlock = (isForward: boolean) => (view: EditorView) => {
+  /** Moves the caret, or the end of the selection, into rendered blocks, which the editor would skip. */
+  const moveIntoBlock = (isForward: boolean, isSelecting: boolean) => (view: EditorView) => {
     const { state } = view
     const { main, ranges } = state.selection
     const line = state.doc.lineAt(main.head)
     const next = line.number + (isForward ? 1 : -1)
-    if (ranges.length > 1 || !main.empty || next < 1 || next > state.doc.lines) return false
+    if (ranges.length > 1 || !(main.empty || isSelecting) || next < 1 || next > state.doc.lines) return false
     const { from, to } = state.doc.line(next)
     let isRendered = false
     state.field(field).rendered.between(from, to, () => {
@@ -79,14 +79,15 @@ export function livePreview(portals: BlockPortals): Extension {
     // A wrapped line has several rows.
     const target = isRendered ? view.moveVertically(main, isForward).head : main.head
     if (!isRendered || (target !== main.head && target >= line.from && target <= line.to)) return false
-    const anchor = Math.min(from + main.head - line.from, to)
-    view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: 'select' })
+    const head = Math.min(from + main.head - line.from, to)
+    const anchor = isSelecting ? main.anchor : head
+    view.dispatch({ selection: { anchor, head }, scrollIntoView: true, userEvent: 'select' })
     return true
   }
   const keys = Prec.high(
     keymap.of([
-      { key: 'ArrowDown', run: moveIntoBlock(true) },
-      { key: 'ArrowUp', run: moveIntoBlock(false) },
+      { key: 'ArrowDown', run: moveIntoBlock(true, false), shift: moveIntoBlock(true, true) },
+      { key: 'ArrowUp', run: moveIntoBlock(false, false), shift: moveIntoBlock(false, true) },
     ]),
   )
   const updateTargets = EditorView.updateListener.of(({ docChanged, view }) => docChanged && portals.updateSoon(view))
