@@ -35,9 +35,18 @@ it('waits until the user has stopped typing, and then stays open', async () => {
   expect(screen.getByText('News')).toBeTruthy()
 })
 
-it('leaves the user time to begin to type after the start', async () => {
-  const start = performance.now()
+it.each(['mount', 'splash screen'])('leaves the user time to begin to type after the %s', async (event) => {
+  const splash = document.createElement('div')
+  splash.id = 'app-boot-splash'
+  if (event === 'splash screen') document.body.append(splash)
+  let start = performance.now()
   render(<News isWanted />)
+  if (event === 'splash screen') {
+    await act(() => vi.advanceTimersByTimeAsync(2000))
+    splash.remove()
+    start = performance.now()
+  }
   await screen.findByText('News', undefined, { timeout: 5000 })
-  expect(performance.now() - start).toBeGreaterThanOrEqual(1500)
+  // It checks every 300 ms.
+  expect(performance.now() - start).toBeGreaterThanOrEqual(1200)
 })

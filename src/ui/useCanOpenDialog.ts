@@ -5,7 +5,7 @@ const minIdle = 1500
 /** Milliseconds while a text field has the focus: the user may only be thinking. */
 const minIdleInText = 15_000
 const checkInterval = 300
-const openOverlaySelector = '[role="menu"], [aria-modal="true"]'
+const openOverlaySelector = '#app-boot-splash, [role="menu"], [aria-modal="true"]'
 const fieldSelector = 'input, textarea, select, [contenteditable="true"]'
 
 /**
@@ -32,9 +32,11 @@ export function useCanOpenDialog(isWanted: boolean): boolean {
     let isCurrent = true
     const check = () => {
       if (!isCurrent) return
+      // Once it has closed, the user may be about to type, too.
+      if (document.querySelector(openOverlaySelector)) lastInput.current = performance.now()
       const isInText = !!document.activeElement?.matches(fieldSelector)
       const isUserActive = performance.now() - lastInput.current < (isInText ? minIdleInText : minIdle)
-      if (isUserActive || document.querySelector(openOverlaySelector)) timer = setTimeout(check, checkInterval)
+      if (isUserActive) timer = setTimeout(check, checkInterval)
       else setIdle(true)
     }
     // Load the code first, so that the dialog opens at once. The dialog reports a failure itself.
