@@ -1,7 +1,7 @@
 import { cleanup, render, screen } from '@testing-library/react'
-import { afterEach, it, vi } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { changeLanguage } from '@/i18n'
-import { lazyDialog } from './lazyComponent'
+import { lazyComponent, lazyDialog } from './lazyComponent'
 
 afterEach(cleanup)
 
@@ -18,4 +18,15 @@ it('loads the code of a menu again when it is opened after a failure', async () 
   page.rerender(<Menu open={false} onClose={() => {}} />)
   page.rerender(<Menu open onClose={() => {}} />)
   await screen.findByText('Rename')
+})
+
+const Note = () => <p>Written</p>
+const LoadingNote = () => <header>Loading note</header>
+const BackHeader = () => <header>Back</header>
+
+it('shows a loading screen that has its own header without a second one', async () => {
+  const LazyNote = lazyComponent(async () => Note, { Waiting: LoadingNote, Header: BackHeader })
+  const { container } = render(<LazyNote />)
+  expect(container.textContent).toBe('Loading note')
+  await screen.findByText('Written')
 })

@@ -13,6 +13,7 @@ export interface LazyComponent<T> {
 }
 
 interface LazyOptions<T> {
+  /** Shown while the code loads, instead of `Header` and a spinner. */
   Waiting?: ComponentType
   /** Shown above the loading and error states, for screens that cover all other navigation on phones. */
   Header?: ComponentType
@@ -53,7 +54,7 @@ export function lazyComponent<T extends object>(
 
     if (Loaded) return <Loaded {...props} />
     if (isOptional) return null
-    if (state !== 'failed' && !Header) return <Waiting />
+    if (state !== 'failed' && (!Header || Waiting !== WaitingScreen)) return <Waiting />
     if (Failed) return <Failed {...props} onRetry={loadCode} />
     return (
       <div className="flex min-h-0 flex-1 flex-col">
