@@ -96,6 +96,7 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
                   <Card
                     key={task.id}
                     task={task}
+                    column={column}
                     counts={subtaskCounts.get(task.id)}
                     isLeaving={columnOf(task) !== column || (draggedTask?.id === task.id && targetStatus !== null)}
                     onSelect={() => onSelect(task)}
@@ -137,6 +138,8 @@ function countSubtasks(tasks: readonly Task[]): Map<string, SubtaskCounts> {
 
 interface CardProps {
   task: Task
+  /** Where the card is shown, also while it is about to move. */
+  column: Column
   counts: SubtaskCounts | undefined
   /** Being dragged to another column, or about to move there. */
   isLeaving: boolean
@@ -146,7 +149,7 @@ interface CardProps {
   onDragEnd(): void
 }
 
-function Card({ task, counts, isLeaving, onSelect, onStatus, onDragStart, onDragEnd }: CardProps) {
+function Card({ task, column, counts, isLeaving, onSelect, onStatus, onDragStart, onDragEnd }: CardProps) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const isCompleted = isDone(task)
@@ -191,19 +194,24 @@ function Card({ task, counts, isLeaving, onSelect, onStatus, onDragStart, onDrag
         )}
         <span className="ui-tools relative z-10 ml-auto flex gap-1 pointer-fine:absolute pointer-fine:right-2 pointer-fine:bottom-2 pointer-fine:rounded-button pointer-fine:bg-elevated-solid pointer-fine:p-0.5">
           {columns
-            .filter(({ status }) => status !== columnOf(task)?.status)
-            .map(({ status, icon: Icon, labelKey }) => (
-              <button
-                key={status}
-                type="button"
-                title={t(labelKey)}
-                aria-label={t(labelKey)}
-                onClick={onFirstClick(() => onStatus(status))}
-                className="grid size-5 place-items-center rounded-[4px] text-tertiary pointer-coarse:size-8 hover:bg-hover hover:text-primary"
-              >
-                <Icon aria-hidden className="size-3.5" />
-              </button>
-            ))}
+            .filter((other) => other !== column)
+            .map(({ status, icon: Icon, labelKey }) => {
+              // The buttons stay in place until the card moves. A second press takes the first one back.
+              const isChosen = statusOf(task) === status
+              return (
+                <button
+                  key={status}
+                  type="button"
+                  title={t(labelKey)}
+                  aria-label={t(labelKey)}
+                  aria-pressed={isChosen}
+                  onClick={onFirstClick(() => onStatus(isChosen ? column.status : status))}
+                  className="grid size-5 place-items-center rounded-[4px] text-tertiary pointer-coarse:size-8 hover:bg-hover hover:text-primary aria-pressed:text-accent"
+                >
+                  <Icon aria-hidden className="size-3.5" />
+                </button>
+              )
+            })}
         </span>
       </footer>
     </article>
