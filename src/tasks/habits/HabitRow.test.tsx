@@ -46,7 +46,7 @@ it('sends the note together with a status change, and only once', async () => {
   expect(onCheckin.mock.calls.map((call) => (call as unknown[]).slice(1, 3))).toEqual([['success', 'all of it']])
 })
 
-it('saves a note typed during a pending check-in afterwards', async () => {
+it('sends a note and another status during a pending check-in', async () => {
   let answer = () => {}
   const onCheckin = vi.fn(
     () =>
@@ -68,5 +68,7 @@ it('saves a note typed during a pending check-in afterwards', async () => {
   fireEvent.blur(field)
   await waitFor(() => expect(onCheckin).toHaveBeenCalledTimes(2))
   expect((onCheckin.mock.calls[1] as unknown[]).slice(1, 3)).toEqual(['success', 'a tree'])
+  fireEvent.click(within(container).getByRole('button', { name: 'Partial' }))
+  expect((onCheckin.mock.calls[2] as unknown[]).slice(1, 3)).toEqual(['partial', 'a tree'])
   answer()
 })

@@ -37,18 +37,17 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
   const note = draft?.note ?? stored
   /** The note that is being sent, so that it isn't sent twice. */
   const sendingNote = useRef<string | null>(null)
-  const [runningAction, setRunningAction] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
+  const [isBusy, setBusy] = useState(false)
 
-  const runAction = async (name: NonNullable<typeof runningAction>, action: () => Promise<void>) => {
-    if (runningAction || habit.canManage === false) return
-    setRunningAction(name)
-    try {
-      await action()
-    } catch (error) {
-      console.error('Habit action failed:', error)
-      toast.error(messageOf(error, t('habits.toast.actionFailed')))
-    }
-    setRunningAction(null)
+  const reportFailure = (error: unknown) => {
+    console.error('Habit action failed:', error)
+    toast.error(messageOf(error, t('habits.toast.actionFailed')))
+  }
+
+  const runAction = async (action: () => Promise<void>) => {
+    setBusy(true)
+    await action().catch(reportFailure)
+    setBusy(false)
   }
 
   const editNote = (next: string) => {
@@ -60,6 +59,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     else draftStore.drop()
   }
 
+  /** Doesn't wait for a pending check-in: requests arrive in order. */
   const checkIn = async (status: CheckinStatus) => {
     clearTimeout(blurTimer.current)
     const currentDraft = sendOutdatedNote() ? null : draft
@@ -67,6 +67,9 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     sendingNote.current = sent
     try {
       await onCheckin(habit, status, sent, currentDraft ?? undefined)
+    } catch (error) {
+      reportFailure(error)
+      return
     } finally {
       if (sendingNote.current === sent) sendingNote.current = null
     }
@@ -85,26 +88,18 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
 
   const isArchived = !!habit.archivedAt
   const blurTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  // No need to wait for a pending check-in: requests arrive in order.
-  const saveNote = useEffectEvent(async () => {
+  const saveNote = useEffectEvent(() => {
     clearTimeout(blurTimer.current)
     if (!draft || draft.note === sendingNote.current || habit.canManage === false || sendOutdatedNote()) return
-    if (!habit.todayStatus || isArchived) return
-    try {
-      await checkIn(habit.todayStatus)
-    } catch (error) {
-      console.error('Habit note failed:', error)
-      toast.error(messageOf(error, t('habits.toast.actionFailed')))
-    }
+    if (habit.todayStatus && !isArchived) void checkIn(habit.todayStatus)
   })
 
   // Saves a note that was typed after the check-in, also during an earlier visit.
   useEffect(() => {
-    void saveNote()
-    return () => void saveNote()
+    saveNote()
+    return () => saveNote()
   }, [])
 
-  const isBusy = runningAction !== null
   return (
     <article className="flex flex-wrap items-center gap-x-3 gap-y-2 py-3">
       <span
@@ -143,9 +138,8 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
                 size="sm"
                 variant="outline"
                 disabled={isBusy}
-                busy={runningAction === status}
                 aria-pressed={habit.todayStatus === status}
-                onClick={onFirstClick(() => runAction(status, () => checkIn(status)))}
+                onClick={onFirstClick(() => checkIn(status))}
               >
                 {t(`habits.actions.${status}`)}
               </Button>
@@ -153,14 +147,14 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
           <IconButton
             label={t(isArchived ? 'habits.actions.unarchive' : 'habits.actions.archive')}
             disabled={isBusy}
-            onClick={onFirstClick(() => runAction('archive', () => onArchiveToggle(habit, !isArchived)))}
+            onClick={onFirstClick(() => runAction(() => onArchiveToggle(habit, !isArchived)))}
           >
             {isArchived ? <ArchiveRestore /> : <Archive />}
           </IconButton>
           <IconButton
             label={t('habits.actions.delete')}
             disabled={isBusy}
-            onClick={() => void runAction('delete', () => onDelete(habit))}
+            onClick={() => void runAction(() => onDelete(habit))}
           >
             <Trash2 />
           </IconButton>
