@@ -5,7 +5,6 @@ import { isComposing } from '@/lib/isComposing'
 import { getShortcutKey } from '@/lib/shortcutKey'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { fitHeight, maxTitleLength, useFitHeight, useOneLine } from './growingField'
-import { isMoreThanTitle, pasteInto } from './pasteBelowTitle'
 import './texts'
 
 /** Access to the field for its owner. */
@@ -69,12 +68,17 @@ export function TitleField({
     const { value, selectionStart, selectionEnd } = currentTarget
     const text = clipboardData.getData('text/plain')
     const hasRoom = value.length - selectionEnd + selectionStart + text.length <= maxTitleLength
-    const isTitle = defaultNames.includes(value) ? !isMoreThanTitle(clipboardData) : text !== '' && hasRoom
+    const isShortLine = /^.+$/.test(text.trim()) && text.trim().length <= maxTitleLength
+    const isTitle = defaultNames.includes(value) ? isShortLine : text !== '' && hasRoom
     if (!editable || isTitle) return
     onEnter()
     if (document.activeElement === currentTarget) return // the text isn't there yet
     event.preventDefault()
-    pasteInto(document.activeElement, clipboardData)
+    // Firefox ignores this field of the constructor of `ClipboardEvent`.
+    const pasteEvent = Object.defineProperty(new Event('paste', { bubbles: true, cancelable: true }), 'clipboardData', {
+      value: clipboardData,
+    })
+    document.activeElement?.dispatchEvent(pasteEvent)
   }
   const handleKey = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return

@@ -66,7 +66,7 @@ async function bufferTyping(session: EditedNote, caret: Caret | TitleCaret): Pro
     while (session.isShown && session.isAttached && (hiddenInput.hasFocus() || hiddenInput.read())) {
       await wait(Date.now() - startedAt > fastCheckDuration ? lateCheckDelay : checkDelay)
       const loaded = await loadResumeTyping().catch(() => null)
-      const editor = hiddenInput.canLoseFocus() ? findWritableEditor(session) : undefined
+      const editor = hiddenInput.isComposing() ? undefined : findWritableEditor(session)
       if (loaded && editor) {
         loaded.resumeTyping(editor, caret, hiddenInput)
         buffer.discard()

@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import type { MountedEditor } from '@/editor/focusedEditor'
 import { mapTextOffset } from '@/editor/titleDraft'
-import { type HiddenInput, replayInput, splitFirstLine } from './hiddenInput'
+import type { HiddenInput } from './hiddenInput'
 import {
   type Caret,
   hasLetters,
@@ -38,7 +38,7 @@ export function resumeTyping(
 function resumeInTitle(editor: MountedEditor, { value, at }: TitleCaret, text: string): void {
   const title = editor.title?.input.current
   if (!title) return
-  const { line: typed, rest } = splitFirstLine(text)
+  const [typed = '', ...lines] = text.split('\n')
   const deletedCount = typed.lastIndexOf('\b') + 1
   const caret = mapTextOffset(value, at, title.value)
   title.setSelectionRange(caret, caret)
@@ -46,9 +46,9 @@ function resumeInTitle(editor: MountedEditor, { value, at }: TitleCaret, text: s
     title.setRangeText(typed.slice(deletedCount), Math.max(0, caret - deletedCount), caret, 'end')
     title.dispatchEvent(new Event('input', { bubbles: true }))
   }
-  if (rest === null) return
+  if (lines.length === 0) return
   pressKey(title, 'Enter')
-  typeText(editor, rest)
+  typeText(editor, lines.join('\n'))
 }
 
 function resumeInSource(view: SourceView, head: number | null, caret: Caret): void {
@@ -125,25 +125,20 @@ function findLine(doc: Node, from: number): { node: Node; start: number } | null
   return found
 }
 
-/** Simulates typing and pasting: '\n' presses Enter and '\b' presses Backspace. */
-function typeText(editor: MountedEditor, text: string): void {
-  const { kind, view } = editor
-  replayInput(text, kind === 'markdown' ? view.contentDOM : view.dom, (typed) => {
-    for (const part of typed.split(/(?=[\n\b])|(?<=[\n\b])/)) typePart(editor, part)
-  })
-}
-
-function typePart({ kind, view }: MountedEditor, part: string): void {
-  if (part === '\n') pressKey(kind === 'markdown' ? view.contentDOM : view.dom, 'Enter')
-  else if (part !== '\b') {
-    if (kind === 'markdown') insertInSource(view, part)
-    else if (part) view.dispatch(view.state.tr.insertText(part))
-  } else if (kind === 'markdown') pressKey(view.contentDOM, 'Backspace')
-  else {
-    const { $from, from, empty } = view.state.selection
-    // The browser deletes single characters itself.
-    if (empty && $from.parentOffset > 0) view.dispatch(view.state.tr.delete(from - 1, from))
-    else pressKey(view.dom, 'Backspace')
+/** Simulates typing: '\n' presses Enter and '\b' presses Backspace. */
+function typeText({ kind, view }: MountedEditor, text: string): void {
+  for (const part of text.split(/(?=[\n\b])|(?<=[\n\b])/)) {
+    if (part === '\n') pressKey(kind === 'markdown' ? view.contentDOM : view.dom, 'Enter')
+    else if (part !== '\b') {
+      if (kind === 'markdown') insertInSource(view, part)
+      else if (part) view.dispatch(view.state.tr.insertText(part))
+    } else if (kind === 'markdown') pressKey(view.contentDOM, 'Backspace')
+    else {
+      const { $from, from, empty } = view.state.selection
+      // The browser deletes single characters itself.
+      if (empty && $from.parentOffset > 0) view.dispatch(view.state.tr.delete(from - 1, from))
+      else pressKey(view.dom, 'Backspace')
+    }
   }
 }
 
