@@ -184,12 +184,13 @@ describe('context menu', () => {
 
     open()
     expect(result.current.menu).toEqual({ isOpen: true, x: 108, y: 4, targetId: 'n1', targetType: 'note' })
-    fireEvent.scroll(menu)
+    fireEvent.wheel(menu)
+    fireEvent.scroll(list)
     fireEvent.mouseDown(menu)
     expect(result.current.menu.isOpen).toBe(true)
 
     for (const close of [
-      () => fireEvent.scroll(list),
+      () => fireEvent.wheel(list),
       () => fireEvent.mouseDown(list),
       () => fireEvent.keyDown(list, { key: 'Escape' }),
       () => fireEvent(window, new Event('resize')),

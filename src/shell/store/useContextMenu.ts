@@ -77,7 +77,8 @@ export function useContextMenu(): ContextMenuControl {
     document.addEventListener('mousedown', closeOutside, { signal })
     document.addEventListener('pointerdown', startTap, { signal })
     document.addEventListener('touchend', endTap, { passive: false, signal })
-    document.addEventListener('scroll', closeOutside, { capture: true, signal })
+    // Not `scroll`: right after the start, the tree scrolls to the open note by itself.
+    document.addEventListener('wheel', closeOutside, { capture: true, passive: true, signal })
     window.addEventListener('resize', closeMenu, { signal })
     return () => abortController.abort()
   }, [menu.isOpen, closeMenu])
