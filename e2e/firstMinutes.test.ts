@@ -80,6 +80,8 @@ it('creates a folder together with the first note of a new team', async () => {
   await page.reload()
   await page.getByRole('button', { name: 'or create a new note' }).click()
   await editor(page).click()
-  const notebooks = await world.request<Notebook[]>(`/notebooks?workspaceId=${id}`)
-  expect(notebooks.map(({ name, noteCount }) => [name, noteCount])).toEqual([['Notes', 1]])
+  const notebooks = () => world.request<Notebook[]>(`/notebooks?workspaceId=${id}`)
+  await expect
+    .poll(async () => (await notebooks()).map(({ name, noteCount }) => [name, noteCount]))
+    .toEqual([['Notes', 1]])
 })
