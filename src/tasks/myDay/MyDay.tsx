@@ -212,7 +212,7 @@ export function MyDay(props: TaskListPanelProps) {
               )}
             </h2>
             {steady.plan.taskIds.length === 0 && isLoaded && existingIds !== null && (
-              <div className={clsx(rows.length > 0 && '@3xl:hidden')}>
+              <div className={clsx(rows.length > 0 && '@3xl:hidden invisible')}>
                 <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
               </div>
             )}
