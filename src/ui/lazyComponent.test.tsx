@@ -1,4 +1,5 @@
 import { cleanup, render, screen } from '@testing-library/react'
+import { createRoot } from 'react-dom/client'
 import { afterEach, expect, it, vi } from 'vitest'
 import { changeLanguage } from '@/i18n'
 import { lazyComponent, lazyDialog } from './lazyComponent'
@@ -29,4 +30,22 @@ it('shows a loading screen that has its own header without a second one', async 
   const { container } = render(<LazyNote />)
   expect(container.textContent).toBe('Loading note')
   await screen.findByText('Written')
+})
+
+it('shows a component whose code arrives right after the first render', async () => {
+  let arrive = (_code: typeof Note) => {}
+  const LazyNote = lazyComponent(() => new Promise<typeof Note>((resolve) => (arrive = resolve)))
+  void LazyNote.load()
+  // Unlike `render`, this runs effects in a later task, as on a page.
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', false)
+  const container = document.createElement('div')
+  const root = createRoot(container)
+  root.render(
+    <div ref={() => arrive(Note)}>
+      <LazyNote />
+    </div>,
+  )
+  await vi.waitFor(() => expect(container.textContent).toBe('Written'))
+  root.unmount()
+  vi.unstubAllGlobals()
 })

@@ -49,7 +49,9 @@ export function lazyComponent<T extends object>(
     }, [])
 
     useEffect(() => {
-      if (!Loaded) void loadCode()
+      // `load` may have ended since the first render.
+      if (Loaded) setState('ready')
+      else void loadCode()
     }, [loadCode])
 
     if (Loaded) return <Loaded {...props} />
