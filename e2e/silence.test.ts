@@ -20,13 +20,13 @@ afterAll(async () => {
 })
 
 /**
- * A proxy in front of the server. When silent, it still delivers the page, but never responds to API requests. They only
- * reach the server if `passesOn` is set.
+ * A proxy in front of the server. When silent, it still delivers the page if `hasPage` is set, but never responds to API
+ * requests. They only reach the server if `passesOn` is set.
  */
 async function openDoor(address: string) {
   const { hostname, port } = new URL(address)
-  const door = { isSilent: false, passesOn: false, held: 0, url: '', close: () => {} }
-  const isOpenTo = ({ url = '' }: IncomingMessage) => !door.isSilent || !/^\/(api|ws)\b/.test(url)
+  const door = { isSilent: false, hasPage: true, passesOn: false, held: 0, url: '', close: () => {} }
+  const isOpenTo = ({ url = '' }: IncomingMessage) => !door.isSilent || (door.hasPage && !/^\/(api|ws)\b/.test(url))
   const server = createServer((request, response) => {
     if (!isOpenTo(request) && !door.passesOn) {
       door.held += 1
@@ -185,7 +185,7 @@ const newThings: Record<string, NewThing> = {
     stored: () => world.request('/tasks'),
   },
   'check-in': {
-    room: ['Tasks', 'Habits'],
+    room: ['Tasks', /^Habits/],
     async make(page, name) {
       const habit = page.getByRole('article').filter({ hasText: name.includes('known') ? 'Read' : 'Walk' })
       await habit.getByRole('textbox').fill(name)
@@ -209,7 +209,7 @@ it('shows new records as soon as the page is offline, and creates them once', {
   timeout: 200_000,
 }, async () => {
   for (const title of ['Read', 'Walk']) await world.request('/habits', { method: 'POST', body: { title } })
-  Object.assign(door, { passesOn: true })
+  Object.assign(door, { passesOn: true, hasPage: false })
   const pages = await Promise.all(
     Object.entries(newThings).map(async ([kind, resource]) => {
       const page = await shells['a browser']!()

@@ -371,7 +371,8 @@ export class RealtimeClient {
    * WebSockets.
    */
   private async countBlockedAttempt(attempt: number): Promise<void> {
-    const isServerReachable = await fetch(`${getBaseUrl()}/health`, { method: 'HEAD', cache: 'no-store' }).then(
+    const signal = AbortSignal.timeout(openingTimeout)
+    const isServerReachable = await fetch(`${getBaseUrl()}/health`, { method: 'HEAD', cache: 'no-store', signal }).then(
       ({ ok }) => ok,
       () => false,
     )

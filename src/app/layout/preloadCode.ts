@@ -11,6 +11,7 @@ const noteModules: readonly ModuleLoader[] = [
   () => import('@/markdown/shell/copiedHtml'),
   () => import('@/markdown/preview/tasks'),
   () => import('@/editor/windowed/WindowedTiptapEditor'),
+  () => import('@/share/comments/InlineCommentPanel'),
   () => import('@/tree/TreeNodeMenuHost'),
 ]
 
@@ -30,6 +31,9 @@ const remainingModules: readonly ModuleLoader[] = [
   () => import('@/api/routes/transfer'),
   () => import('@/api/routes/packageImports'),
   () => import('@/api/routes/admin'),
+  () => import('@/share/links/ShareManagementPage'),
+  () => import('./AiChatPage'),
+  () => import('./FilesPage'),
 ]
 
 export const preloadNoteCode = () => loadAll(noteModules)

@@ -19,6 +19,7 @@ export interface AnalysisClient<T> {
 interface AnalysisKind<Source, Result> {
   /** Used in log messages. */
   name: string
+  /** Its code must be inline: a request for it can't be given up, and would block a connection while the server is silent. */
   createWorker(): Worker
   createRequest(requestId: number, source: Source): { requestId: number }
   analyze(source: Source): Result
@@ -105,9 +106,9 @@ export function createAnalysisClient<Source, Result>(
 }
 
 /** Call in a worker: answers every request, in order. */
-export function handleRequests<T extends { requestId: number }>(analyze: (request: T) => unknown): void {
+export function handleRequests<T>(analyze: (request: T) => unknown): void {
   const scope = self as unknown as DedicatedWorkerGlobalScope
-  scope.addEventListener('message', ({ data }: MessageEvent<T>) => {
+  scope.addEventListener('message', ({ data }: MessageEvent<T & { requestId: number }>) => {
     const { requestId } = data
     try {
       scope.postMessage({ requestId, result: analyze(data) })

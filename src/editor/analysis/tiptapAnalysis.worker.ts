@@ -1,5 +1,4 @@
 import { handleRequests } from './analysisClient'
 import { createIncrementalAnalyzer } from './documentAnalysis'
-import type { TiptapAnalysisRequest } from './tiptapAnalysisClient'
 
-handleRequests<TiptapAnalysisRequest>(createIncrementalAnalyzer())
+handleRequests(createIncrementalAnalyzer())

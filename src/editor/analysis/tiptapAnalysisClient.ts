@@ -1,6 +1,7 @@
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { type AnalysisClientOptions, createAnalysisClient } from './analysisClient'
 import { analyzeTiptapDoc, type BlockChange, type DocumentAnalysis, diffBlocks } from './documentAnalysis'
+import AnalysisWorker from './tiptapAnalysis.worker?worker&inline'
 
 export interface TiptapAnalysisRequest extends BlockChange {
   requestId: number
@@ -17,9 +18,4 @@ export function createTiptapAnalysisClient(options: AnalysisClientOptions<Docume
   return createAnalysisClient({ name: 'Tiptap', createWorker, createRequest, analyze: analyzeTiptapDoc }, options)
 }
 
-function createWorker() {
-  return new Worker(new URL('./tiptapAnalysis.worker.ts', import.meta.url), {
-    type: 'module',
-    name: 'sorna-tiptap-analysis',
-  })
-}
+const createWorker = () => new AnalysisWorker({ name: 'sorna-tiptap-analysis' })

@@ -1,19 +1,11 @@
 import { type AnalysisClientOptions, createAnalysisClient } from '@/editor/analysis/analysisClient'
 import { analyzeMarkdown, type MarkdownAnalysis } from './analyzeMarkdown'
-
-export interface MarkdownAnalysisRequest {
-  requestId: number
-  markdown: string
-}
+import AnalysisWorker from './markdownAnalysis.worker?worker&inline'
 
 const analysisKind = {
   name: 'Markdown',
-  createWorker: () =>
-    new Worker(new URL('./markdownAnalysis.worker.ts', import.meta.url), {
-      type: 'module',
-      name: 'sorna-markdown-analysis',
-    }),
-  createRequest: (requestId: number, markdown: string): MarkdownAnalysisRequest => ({ requestId, markdown }),
+  createWorker: () => new AnalysisWorker({ name: 'sorna-markdown-analysis' }),
+  createRequest: (requestId: number, markdown: string) => ({ requestId, markdown }),
   analyze: (markdown: string) => analyzeMarkdown(markdown),
 }
 

@@ -1,5 +1,4 @@
 import { handleRequests } from '@/editor/analysis/analysisClient'
-import type { MarkdownAnalysisRequest } from './analysisClient'
 import { analyzeMarkdown } from './analyzeMarkdown'
 
-handleRequests(({ markdown }: MarkdownAnalysisRequest) => analyzeMarkdown(markdown))
+handleRequests(({ markdown }: { markdown: string }) => analyzeMarkdown(markdown))
