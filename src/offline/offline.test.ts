@@ -278,6 +278,24 @@ describe('one user', () => {
     expect(server.notes.get('n1')?.title.split(' ').sort()).toEqual(['Title', 'listed', 'mine'])
   })
 
+  it('restores a note after moving it to the trash, also if an answer is lost', async () => {
+    const page = await openPage()
+    const trash = (isTrashed: 0 | 1) => page.api.updateNote('n1', { isTrashed })
+    let isFirst = true
+    server.beforeRequest = async () => {
+      if (isFirst) await new Promise((resolve) => setTimeout(resolve, 20))
+      isFirst = false
+      return undefined
+    }
+    await Promise.all([trash(1), trash(0)])
+    expect(server.notes.get('n1')?.isTrashed).toBe(0)
+    server.losesNextAnswer = true
+    await trash(1).catch(() => {})
+    await trash(0)
+    await page.syncNow()
+    expect(server.notes.get('n1')?.isTrashed).toBe(0)
+  })
+
   it('does not drop newer text when an earlier save fails', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')

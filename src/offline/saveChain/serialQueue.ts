@@ -2,6 +2,8 @@ import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
 import { hasOpenConflict } from '../conflicts/records'
 import { hasContentFields, hasRemoteChanges, rememberOwnText } from '../mergeBase/ancestry'
+import { loadOfflineQueue } from '../queue/items'
+import { sendQueue } from '../sync/syncEngine'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
@@ -23,9 +25,28 @@ export function serialQueue(next: UpdateNote): UpdateNote {
     isConfirmedSave,
     (note, payload, version) => (hasRemoteChanges(note, payload) ? version : Math.max(version, note.version)),
   )
+  /** The last change of each note's folder, flags or trash: the next one waits for it, or it could arrive first. */
+  const lastChanges = new Map<string, Promise<unknown>>()
+
+  async function sendInOrder(noteId: string, payload: NoteChange): Promise<Note> {
+    await lastChanges.get(noteId)
+    // Sent later, a queued change would undo this one.
+    const isEarlierQueued = loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'updateNote')
+    if (isEarlierQueued && navigator.onLine !== false) await sendQueue()
+    return next(noteId, payload)
+  }
+
   return async (noteId, payload) => {
+    if (!hasContentFields(payload)) {
+      const change = sendInOrder(noteId, payload)
+      lastChanges.set(
+        noteId,
+        change.catch(() => {}),
+      )
+      return change
+    }
     const { version, ...changes } = payload
-    const isSerial = hasContentFields(payload) && Number.isFinite(version) && !hasOpenConflict(noteId, version)
+    const isSerial = Number.isFinite(version) && !hasOpenConflict(noteId, version)
     if (!isSerial) return next(noteId, payload)
     // The request may be sent after the closing page has stored newer text, which is based on this one.
     if (navigator.onLine !== false) rememberOwnText(noteId, version!, payload)
