@@ -10,10 +10,11 @@ const habit = { id: 'read', title: 'Read', todayNote: '', todayStatus: null } as
 
 function show(fields: Partial<Habit>) {
   const onCheckin = vi.fn(async () => {})
-  const actions = { onCheckin, onArchiveToggle: vi.fn(), onDelete: vi.fn() }
+  const actions = { onCheckin, onArchiveToggle: vi.fn(async () => {}), onDelete: vi.fn() }
   const { container, unmount } = render(<HabitRow habit={{ ...habit, ...fields }} {...actions} />)
   const row = within(container)
   return {
+    container,
     onCheckin,
     unmount,
     field: row.getByRole('textbox'),
@@ -71,4 +72,12 @@ it('sends a note and another status during a pending check-in', async () => {
   fireEvent.click(within(container).getByRole('button', { name: 'Partial' }))
   expect((onCheckin.mock.calls[2] as unknown[]).slice(1, 3)).toEqual(['partial', 'a tree'])
   answer()
+})
+
+it('saves a note before the habit is archived', () => {
+  const { container, field, onCheckin } = show({ id: 'sing', todayStatus: 'success' })
+  fireEvent.change(field, { target: { value: 'a song' } })
+  fireEvent.blur(field)
+  fireEvent.click(within(container).getByRole('button', { name: 'Archive' }))
+  expect(onCheckin).toHaveBeenCalledOnce()
 })

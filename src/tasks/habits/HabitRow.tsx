@@ -147,7 +147,10 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
           <IconButton
             label={t(isArchived ? 'habits.actions.unarchive' : 'habits.actions.archive')}
             disabled={isBusy}
-            onClick={onFirstClick(() => runAction(() => onArchiveToggle(habit, !isArchived)))}
+            onClick={onFirstClick(() => {
+              saveNote()
+              void runAction(() => onArchiveToggle(habit, !isArchived))
+            })}
           >
             {isArchived ? <ArchiveRestore /> : <Archive />}
           </IconButton>

@@ -20,7 +20,11 @@ export function mergeTasks(list: readonly Task[], loaded: readonly Task[], delet
 
 /** Applies the response to an update, including the next occurrence of a repeating task. */
 export function applyUpdateResult(list: readonly Task[], { task, generatedTask }: TaskUpdateResult): readonly Task[] {
-  const next = list.map((one) => (one.id === task?.id ? { ...one, ...task } : one))
+  // A parent that was just created may still be listed by its local id.
+  const isParentListed = !task?.parentId || list.some(({ id }) => id === task.parentId)
+  const next = list.map((one) =>
+    one.id === task?.id ? { ...one, ...task, ...(!isParentListed && { parentId: one.parentId }) } : one,
+  )
   const isNew = generatedTask && !next.some(({ id }) => id === generatedTask.id)
   return isNew ? mergeTasks(next, [generatedTask], new Set()) : next
 }

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { blockingPredecessors, suggestDependencySchedule, wouldCreateDependencyCycle } from './dependencies'
 import { buildDueDatePatch, clampTaskInteger, isStartAfterDue, normalizeWeekdays, taskTimePart } from './fields'
+import { applyUpdateResult } from './lists'
 import { buildRepeatRule, nextRepeatDay, parseRepeatEndCount, readRepeatRuleDraft } from './repeat'
 import { serializeRepeatRule } from './repeatRule'
 import { buildTaskTree, compareTasksByDue, computeTaskProgress, flattenVisibleTaskTree, orderForTree } from './tree'
@@ -36,6 +37,12 @@ describe('dates', () => {
 })
 
 describe('the tree', () => {
+  it('keeps a changed subtask below a new parent that is still listed by its local id', () => {
+    const listed = [task('local', { parentId: null }), task('child', { parentId: 'local' })]
+    const answer = { task: task('child', { title: 'New', parentId: 'server' }), generatedTask: null }
+    expect(applyUpdateResult(listed, answer)[1]).toMatchObject({ title: 'New', parentId: 'local' })
+  })
+
   it('lists every task once, even with missing or circular parents', () => {
     const tasks = [
       task('a', { parentId: 'b' }),

@@ -81,7 +81,7 @@ export function createApiMembers(server: ServerApi, { getScope, write, read, rem
           return server.createTask({ ...data, ...(parentId && { parentId }), clientKey: op.id } as typeof data)
         },
         applyResponse: (state, task) => ({ ...state, tasks: upsertTask(state.tasks, task) }),
-        toLocalResult: ({ tasks }) => findTask(tasks, op.entityId),
+        toLocalResult: ({ tasks }, localId) => findTask(tasks, localId),
       })
     },
 
@@ -145,7 +145,7 @@ export function createApiMembers(server: ServerApi, { getScope, write, read, rem
         op,
         send: () => server.createHabit({ ...data, clientKey: op.id } as typeof data),
         applyResponse: applyHabit,
-        toLocalResult: ({ habits }) => findHabit(habits, op.entityId),
+        toLocalResult: ({ habits }, localId) => findHabit(habits, localId),
       })
     },
 
@@ -177,7 +177,7 @@ export function createApiMembers(server: ServerApi, { getScope, write, read, rem
         send: (serverId) => server.checkInHabit(serverId, checkinData, base),
         applyResponse: (state, checkin) => applyLocalCheckin(state, checkin.habitId, checkin),
         applyLocally(state, localId) {
-          const checkin = buildLocalCheckin(findHabit(state.habits, localId), checkinData)
+          const checkin = buildLocalCheckin(localId, checkinData)
           localCheckin = checkin
           return applyLocalCheckin(state, localId, checkin)
         },

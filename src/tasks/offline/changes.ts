@@ -42,7 +42,10 @@ export function applyToTasks(
   switch (op.kind) {
     case 'task.create':
       if (op.isOrphan) return [...tasks]
-      return upsertTask(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
+      return upsertTask(
+        tasks,
+        find() ?? buildLocalTask(id, withServerParentId(op.data ?? {}, idMap), workspace, timeOf(op)),
+      )
     case 'task.update': {
       const task = find()
       return task ? upsertTask(tasks, { ...task, ...getChanges(op), id, updatedAt: timeOf(op) }) : [...tasks]
@@ -54,6 +57,10 @@ export function applyToTasks(
     default:
       return [...tasks]
   }
+}
+
+export function withServerParentId({ parentId, ...fields }: Data, idMap: Record<string, string>): Data {
+  return parentId === undefined ? fields : { ...fields, parentId: parentId && resolveMappedId(idMap, String(parentId)) }
 }
 
 /** Only the changed fields, so that remote changes to other fields are kept. */
@@ -125,13 +132,11 @@ function buildLocalHabit(id: string, data: Data, workspace: string, time: string
   }
 }
 
-export function buildLocalCheckin(habit: OfflineHabit, data: Data): OfflineCheckin {
+export function buildLocalCheckin(habitId: string, data: Data): OfflineCheckin {
   const now = new Date().toISOString()
   return {
     id: `local-checkin:${randomUuid()}`,
-    habitId: habit.id,
-    userId: habit.userId,
-    workspaceId: habit.workspaceId,
+    habitId,
     checkinDate: String(data.checkinDate || dateKeyFromToday()),
     status: data.status as CheckinStatus,
     note: String(data.note ?? ''),
@@ -260,8 +265,9 @@ export function afterDeletion(
   const id = resolveMappedId(state.idMap, entityId)
   const deleted = kind === 'task.delete' ? withDescendants([id, entityId], state.tasks) : new Set([id, entityId])
   const isDeleted = (one: string) => deleted.has(one) || deleted.has(resolveMappedId(state.idMap, one))
+  const isBeingCreated = state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === id && !canAmendOp(op))
   return {
-    wasNeverSent: state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === entityId && canAmendOp(op)),
+    wasNeverSent: isLocalEntityId(id) && !isBeingCreated,
     state: {
       ...state,
       tasks: state.tasks.filter(({ id }) => !deleted.has(id)),

@@ -15,7 +15,7 @@ export function createLaterDeletion(server: ServerApi, { getScope, change, remov
     const before = loadTaskOfflineState(scope)
     const heldUntil = Date.now() + delay
     const delayedOps: TaskOfflineOp[] = []
-    change(
+    const after = change(
       scope,
       (state) =>
         ids.reduce((current, id) => {
@@ -26,6 +26,7 @@ export function createLaterDeletion(server: ServerApi, { getScope, change, remov
         }, state),
       true,
     )
+    const dropped = before.queue.filter((op) => !after.queue.some(({ id }) => id === op.id))
     const isDelayed = ({ id }: TaskOfflineOp) => delayedOps.some((op) => op.id === id)
     const withoutDelayed = (state: TaskOfflineState) => ({
       ...state,
@@ -62,12 +63,15 @@ export function createLaterDeletion(server: ServerApi, { getScope, change, remov
       undo = () => {
         clearTimeout(timer)
         const deletedIds = new Set(ids)
-        const dropped = before.queue.filter(({ id }) => !loadTaskOfflineState(scope).queue.some((op) => op.id === id))
-        change(scope, (state) => ({
-          ...withoutDelayed(state),
-          tasks: [...state.tasks, ...before.tasks.filter(({ id }) => deletedIds.has(id))],
-          queue: [...withoutDelayed(state).queue, ...dropped.filter(({ entityId }) => deletedIds.has(entityId))],
-        }))
+        change(scope, (state) => {
+          const restored = before.tasks.flatMap((task) => {
+            // New tasks may have been created on the server in the meantime.
+            const id = resolveMappedId(state.idMap, task.id)
+            return deletedIds.has(task.id) && !state.tasks.some((one) => one.id === id) ? { ...task, id } : []
+          })
+          const { queue } = withoutDelayed(state)
+          return { ...state, tasks: [...state.tasks, ...restored], queue: [...queue, ...dropped] }
+        })
         resolve([])
       }
     })

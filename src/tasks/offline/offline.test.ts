@@ -70,10 +70,12 @@ function createServer() {
 }
 
 let server: ReturnType<typeof createServer>
+/** Pages of earlier tests still send what is pending, like other windows: they need the current server, too. */
+const members = new Proxy({} as ServerApi, { get: (_, name) => Reflect.get(server.members, name) })
 let workspace: string
 let opened: TaskOffline
 function openPage(): TaskOffline {
-  opened = createTaskOffline(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
+  opened = createTaskOffline(members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
   return opened
 }
 
@@ -269,7 +271,7 @@ it('resends text after a lost response with the same write stamp, and later text
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'Trip' })
   const update = vi.spyOn(server.members, 'updateTask')
-  const open = createTaskOffline(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
+  const open = createTaskOffline(members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
   server.state.losesAnswers = 1
   await open.members.updateTask(id, { title: 'Long trip' }, 'one value')
   await open.flush()
@@ -323,6 +325,27 @@ it('keeps a task that was edited after its deletion, and reports the reason', as
   vi.restoreAllMocks()
   await page.flush()
   expect([page.pending(), page.listRefused(), (await page.members.getTasks()).length]).toEqual([0, [], 1])
+})
+
+it('sends later changes of a task whose deletion was undone after an earlier change had arrived', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'Water' })
+  const ticking = page.members.toggleTask(id, true)
+  const { undo } = page.deleteLater([id], 10_000)
+  await ticking
+  undo()
+  await page.members.toggleTask(id, false)
+  expect([server.tasks.get(id)?.isCompleted, page.pending()]).toEqual([0, 0])
+})
+
+it('forgets the deletion of a new task that the server has refused', async () => {
+  const page = openPage()
+  const { task, serverTask } = page.newTasks.addTask({ title: 'Too much' }, [])
+  server.state.refuses = () => true
+  const { result } = page.deleteLater([task?.id ?? ''], 20)
+  await expect(serverTask).rejects.toThrow('Refused')
+  await result
+  expect(page.pending()).toBe(0)
 })
 
 it('moves unsent tasks to the personal space once their workspace is closed to the author', async () => {

@@ -10,7 +10,7 @@ import { isWorkspaceClosed, leaveClosedSpaces } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { takeOrphanedNotes } from '../habits/habitNoteDrafts'
 import { upsertById, upsertTask } from '../model/lists'
-import { applyLocalCheckin, replaceLocalId, withoutDeletedTask, withPendingOps } from './changes'
+import { applyLocalCheckin, replaceLocalId, withoutDeletedTask, withPendingOps, withServerParentId } from './changes'
 import { createUpdateEnqueuer } from './closedSpaces'
 import {
   isBeingSent,
@@ -159,10 +159,8 @@ async function send(
   scope: TaskScope,
 ): Promise<ApplyResponse> {
   const id = resolveMappedId(idMap, op.entityId)
-  const withServerParentId = ({ parentId, ...fields }: Record<string, unknown>): Record<string, unknown> =>
-    parentId === undefined ? fields : { ...fields, parentId: parentId && resolveMappedId(idMap, String(parentId)) }
-  const data = withServerParentId(op.data ?? {})
-  const base = op.base ? withServerParentId(op.base) : 'one value'
+  const data = withServerParentId(op.data ?? {}, idMap)
+  const base = op.base ? withServerParentId(op.base, idMap) : 'one value'
   // Uses the change's own space, because another one may be open now.
   const creationData = { ...data, clientKey: op.id, workspaceId: scope.workspace }
   switch (op.kind) {

@@ -22,8 +22,6 @@ export type OfflineCheckin = HabitCheckin & {
   habitColor?: string
   habitIcon?: string
   habitArchivedAt?: string | null
-  userId?: string
-  workspaceId?: string | null
 }
 
 /** The local copy of a space's tasks and habits, with pending changes. */

@@ -11,11 +11,10 @@ import {
   withWindowLock,
 } from '@/offline'
 import { withoutMergeMetadata } from '../model/fields'
-import { afterDeletion, applyToHabits, applyToTasks, enqueue, newOp, withPendingOps } from './changes'
+import { afterDeletion, applyToHabits, applyToTasks, enqueue, newOp, replaceLocalId, withPendingOps } from './changes'
 import { listQueuedPlanChanges, sendQueuedPlanChanges } from './planning'
 import { ageOf, ignoreNotFound, isUnrelatedError, replayTaskQueues, type ServerApi } from './replay'
 import {
-  canAmendOp,
   getTaskOfflineUserId,
   isLocalEntityId,
   loadTaskOfflineState,
@@ -113,9 +112,6 @@ export function createTaskSync(server: ServerApi, options: TaskOfflineOptions) {
     setTimeout(retry, retryDelay(failures))
   }
 
-  /** Server ids of records that were created while other requests were pending. */
-  const createdIds: Record<string, string> = {}
-
   function change(
     scope: TaskScope,
     next: (state: TaskOfflineState) => TaskOfflineState,
@@ -144,13 +140,12 @@ export function createTaskSync(server: ServerApi, options: TaskOfflineOptions) {
       change(scope, (state) => ({ ...state, queue: [...state.queue, { ...queuedOp, ...sendingFields }] }))
       try {
         const answer = await send(id)
-        if (isCreation) createdIds[op.entityId] = (answer as { id: string }).id
-        const state = change(scope, (fresh) =>
-          withPendingOps(
-            applyResponse(withoutSupersededFields(withoutLocalRecord(withoutOp(fresh), op), id, op), answer),
-            scope.workspace,
-          ),
-        )
+        const state = change(scope, (fresh) => {
+          const remaining = withoutSupersededFields(withoutOp(fresh), id, op)
+          // A list loaded meanwhile shows the new record under its local id.
+          const known = isCreation ? replaceLocalId(remaining, id, (answer as { id: string }).id) : remaining
+          return withPendingOps(applyResponse(known, answer), scope.workspace)
+        })
         if (state.queue.some(({ blocked }) => !blocked)) void flush()
         return toResult?.(state, answer) ?? answer
       } catch (error) {
@@ -188,7 +183,8 @@ export function createTaskSync(server: ServerApi, options: TaskOfflineOptions) {
     )
     if (mustQueue) void flush()
     else retryLater()
-    return toLocalResult(state, id)
+    // A list may have shown the new record under its server id, although the response to its creation was lost.
+    return toLocalResult(state, resolveMappedId(state.idMap, id))
   }
 
   async function read<T>({ request, applyResponse, toResult, hasCopy, hasData }: Read<T>): Promise<T> {
@@ -207,8 +203,7 @@ export function createTaskSync(server: ServerApi, options: TaskOfflineOptions) {
       const state = loadTaskOfflineState(scope)
       const pending = [...before.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
       const idMap = { ...state.idMap, ...findServerIds(creations, answer) }
-      const updated = { ...applyResponse(state, answer), idMap: { ...createdIds, ...idMap } }
-      const next = { ...withPendingOps(updated, scope.workspace, pending), idMap }
+      const next = withPendingOps({ ...applyResponse(state, answer), idMap }, scope.workspace, pending)
       saveTaskOfflineState(scope, next)
       return toResult(next, answer)
     } catch (error) {
@@ -227,10 +222,11 @@ export function createTaskSync(server: ServerApi, options: TaskOfflineOptions) {
     const scope = getScope()
     const before = loadTaskOfflineState(scope)
     const serverId = resolveMappedId(before.idMap, id)
-    const isSending = before.queue.some(
-      (op) => !canAmendOp(op) && resolveMappedId(before.idMap, op.entityId) === serverId,
+    // An earlier change that arrives after the deletion would look like text in a task that others have deleted.
+    const hasChanges = before.queue.some(
+      (op) => op.kind !== kind && resolveMappedId(before.idMap, op.entityId) === serverId,
     )
-    if (!afterDeletion(before, kind, id).wasNeverSent && isOnline() && !isLocalEntityId(serverId) && !isSending) {
+    if (isOnline() && !isLocalEntityId(serverId) && !hasChanges) {
       try {
         const answer = await send(serverId, ageOf({ queuedAt })).catch(ignoreNotFound)
         change(scope, (state) => afterDeletion(state, kind, id).state)
@@ -260,13 +256,6 @@ export function createTaskSync(server: ServerApi, options: TaskOfflineOptions) {
   const resolveTaskId = (id: string) => createIdResolver()(id)
 
   return { getScope, flush, change, write, read, remove, createIdResolver, resolveTaskId }
-}
-
-/** Removes the local record, which a list loaded during the creation would show next to the server's one. */
-function withoutLocalRecord(state: TaskOfflineState, { entityId }: TaskOfflineOp): TaskOfflineState {
-  if (!isLocalEntityId(entityId)) return state
-  const isOther = ({ id }: { id: string }) => id !== entityId
-  return { ...state, tasks: state.tasks.filter(isOther), habits: state.habits.filter(isOther) }
 }
 
 /** Removes fields from rejected changes that a later change has set. */

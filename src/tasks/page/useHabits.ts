@@ -10,6 +10,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import type { HabitNoteDraft } from '../habits/habitNoteDrafts'
 import { upsertById } from '../model/lists'
+import { isLocalEntityId } from '../offline/state'
 import '../texts'
 
 export type Habits = ReturnType<typeof useHabits>
@@ -67,7 +68,13 @@ export function useHabits() {
       create: async (title: string): Promise<boolean> => {
         try {
           const habit = await api.createHabit({ title })
-          applyChange((before) => upsertById(before, habit))
+          // A list loaded during the creation shows it under a local id, perhaps checked in since.
+          const isCopy = ({ id, title }: Habit) =>
+            title === habit.title && isLocalEntityId(id) && !isLocalEntityId(habit.id)
+          applyChange((before) => {
+            const others = before.filter((one) => !isCopy(one))
+            return upsertById(others, { ...habit, ...before.find(isCopy), id: habit.id })
+          })
           return true
         } catch (error) {
           console.error('Failed to create habit:', error)

@@ -1,16 +1,14 @@
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Clock, Pencil, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
-import { type ReactNode, useCallback, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { followList } from '@/api/followList'
 import { createTimeBlock, deleteTimeBlock, type PlannedBlock, updateTimeBlock } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
-import { resolvedLanguage, type TextIn } from '@/i18n'
+import { resolvedLanguage } from '@/i18n'
 import { useToday } from '@/lib/clock'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { formatPlannedDay } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
-import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { DateInput } from '@/ui/DateInput'
 import { EmptyState } from '@/ui/EmptyState'
@@ -19,17 +17,15 @@ import { useLayer } from '@/ui/layers'
 import { onFirstClick } from '@/ui/onFirstClick'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PanelFrame, type TaskListPanelProps, useExpanded } from '../panels/PanelFrame'
-import { useFreshLoad } from '../panels/useFreshLoad'
 import {
   addMinutesToIso,
   clipToDay,
   dayOfInstant,
-  dayRangeIso,
   findOverlappingBlocks,
   formatClockTime,
   formatDurationMinutes,
@@ -41,10 +37,10 @@ import {
   PLANNER_DAY_CAPACITY_MINUTES,
   PLANNER_ESTIMATE_PRESETS,
 } from '../planning/planner'
-import { listTimeBlocks } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
 import { useSteady } from '../rows/useSteadyOrder'
 import './texts'
+import { usePlannedBlocks } from './usePlannedBlocks'
 
 const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const priorityPrefixes: Record<number, string> = { 3: '● ', 2: '• ' }
@@ -57,19 +53,16 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
   const isChinese = resolvedLanguage() === 'zh-CN'
   const { isExpanded, toggle } = useExpanded('sorna-task-time-planner-expanded', props, false)
   const [day, setDay] = useState(firstPlannedDay)
-  const [storedBlocks, setStoredBlocks] = useState<readonly PlannedBlock[]>([])
-  /** false: the day was never loaded on this device, so its content is unknown. */
-  const [isDayLoaded, setDayLoaded] = useState(false)
-  const loadedDay = useRef('')
-  const [isLoading, setLoading] = useState(true)
   const [isSaving, setSaving] = useState(false)
-  const [savedCount, setSavedCount] = useState(0)
   /** null: the tasks aren't loaded yet. */
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const [start, setStart] = useState(() => nextHalfHourStart())
   const [durationMinutes, setDurationMinutes] = useState(30)
   const [editedId, setEditedId] = useState<string | null>(null)
-  const { loadFresh, markChanged } = useFreshLoad()
+  const { storedBlocks, setStoredBlocks, isDayLoaded, isLoading, load, change } = usePlannedBlocks(day, {
+    isShown: isExpanded,
+    isEditing: editedId !== null,
+  })
   /** Time blocks are personal, but a task's estimate is shared and needs write access. */
   const mayWrite = useMayWriteInSpace()
   const shownDay = useLatest(day)
@@ -87,49 +80,6 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
 
   // Only selects a task once, so that changes by others never replace the selected one.
   if (selectedId === null && list.state === 'ready') setSelectedId(tasks.find((task) => !isDone(task))?.id ?? '')
-
-  const load = useCallback(
-    async (isForeground: boolean): Promise<boolean> => {
-      if (isForeground) setLoading(true)
-      let isFresh = false
-      try {
-        const answer = await loadFresh(() => listTimeBlocks(dayRangeIso(day)))
-        if (!answer) return true
-        isFresh = answer.value.isFresh
-        // Keeps the shown blocks while the server can't be reached.
-        if (isFresh || loadedDay.current !== day) {
-          setStoredBlocks(answer.value.response?.blocks ?? [])
-          setDayLoaded(answer.value.response !== null)
-          loadedDay.current = day
-        }
-      } catch (error) {
-        console.error('[TaskTimePlanner] load failed', error)
-        if (isForeground) toast.error(t('timePlanner.loadFailed'))
-      }
-      setLoading(false)
-      return isFresh
-    },
-    [loadFresh, day, t],
-  )
-
-  /** Loads changes from other devices, but not while a block is being edited. */
-  const refresh = useEffectEvent(async () => !editedId && load(false))
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of language must not reload the day
-  useEffect(() => {
-    if (!isExpanded) return
-    void load(true)
-    const onFocus = () => void refresh()
-    window.addEventListener('focus', onFocus)
-    const stopFollowing = followList('plans', () => refresh())
-    return () => {
-      window.removeEventListener('focus', onFocus)
-      stopFollowing()
-    }
-  }, [isExpanded, day])
-
-  // Reloads after a change, which also updates the copy for offline use.
-  useEffect(() => void (savedCount > 0 && refresh()), [savedCount])
 
   const format = (minutes: number) => formatDurationMinutes(minutes, isChinese)
   const candidates = useMemo(() => {
@@ -164,21 +114,6 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
   const toTimeRange = (startTime: string, minutes: number, date = day) => {
     const startAt = localDateTimeToIso(date, startTime)
     return { startAt, endAt: addMinutesToIso(startAt, minutes), timeZone: timeZone() }
-  }
-
-  /** Sends a change to the day's blocks and reports the result. */
-  const change = async (send: () => Promise<void>, logMessage: string, failureKey: TextIn<'timePlanner'>) => {
-    markChanged()
-    try {
-      await send()
-      setSavedCount((before) => before + 1)
-    } catch (error) {
-      console.error(`[TaskTimePlanner] ${logMessage}`, error)
-      toast.error(refusalText(error, t(`timePlanner.${failureKey}`)))
-      // The server may have applied the change despite the error.
-      if (!editedId) void load(false)
-    }
-    markChanged()
   }
 
   const schedule = async () => {

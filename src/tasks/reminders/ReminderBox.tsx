@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Bell, BellOff, Plus, X } from 'lucide-react'
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { followList } from '@/api/followList'
@@ -31,6 +31,8 @@ const offsetFields = [
 export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   const { t } = useTranslation()
   const [reminders, setReminders] = useState<TaskReminder[] | null>(null)
+  /** Responses may arrive before the next render. */
+  const latestReminders = useRef<TaskReminder[]>([])
   const [hasFailed, setFailed] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const taskId = task.id
@@ -38,6 +40,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
 
   const applyReminders = useCallback(
     (next: TaskReminder[]) => {
+      latestReminders.current = next
       setReminders(next)
       onCountChange(taskId, countEnabled(next))
     },
@@ -78,7 +81,8 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
     try {
       const reminder = await api.createTaskReminder(taskId, minutes)
       markChanged()
-      applyReminders([...(reminders ?? []), reminder].sort((a, b) => a.offsetMinutes - b.offsetMinutes))
+      const others = latestReminders.current.filter(({ id }) => id !== reminder.id)
+      applyReminders([...others, reminder].sort((a, b) => a.offsetMinutes - b.offsetMinutes))
       setAdding(false)
     } catch (error) {
       console.error('Failed to create reminder:', error)
