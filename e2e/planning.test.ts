@@ -232,7 +232,7 @@ it('keeps rows in place while a user works through them from top to bottom, pres
   const suggestion = (name: string) => page.getByRole('button', { name: `${name} Overdue` })
   await suggestion('Dust').waitFor()
   await pressEach(chores.map(suggestion))
-  await page.clock.runFor(2000)
+  await page.clock.runFor(5000)
   const check = (name: string) => page.getByRole('checkbox', { name })
   await pressEach(chores.slice(0, 3).map(check))
   await expect.poll(() => isCompleted(chores), patient).toEqual([1, 1, 1, 0])
@@ -246,7 +246,7 @@ it('keeps rows in place while a user works through them from top to bottom, pres
     entry('Stamps').getByRole('checkbox'),
   ])
   await expect.poll(() => isCompleted(['Pens', 'Envelopes', 'Stamps']), patient).toEqual([0, 1, 1])
-  await page.clock.runFor(2000)
+  await page.clock.runFor(5000)
   await entry('Pens').waitFor({ state: 'detached' })
 
   await page.getByRole('button', { name: /^All Tasks/ }).click()

@@ -1,6 +1,6 @@
 import { fireEvent } from '@testing-library/react'
 import { beforeAll, expect, it, vi } from 'vitest'
-import { ignoreSecondClicks } from './ignoreSecondClicks'
+import { ignoreSecondClicks, noteMovedRows } from './ignoreSecondClicks'
 
 beforeAll(ignoreSecondClicks)
 
@@ -42,4 +42,25 @@ it.each([
   ['"Send"', 'itself', '<button type="submit" id="a"></button>', false, false],
 ])('after a press on %s, another one on %s counts only if it is meant', (_, __, html, isHeard, mayFocus) => {
   for (const pointerType of ['mouse', 'touch']) expect(pressTwice(html, pointerType)).toEqual({ isHeard, mayFocus })
+})
+
+it('a press on a row that has just moved by itself does nothing', () => {
+  document.body.innerHTML = '<li id="row"><button id="tick"></button></li><li><button id="other"></button></li>'
+  const heard: string[] = []
+  document.body.onclick = ({ target }) => heard.push((target as Element).id)
+  const press = (id: string) => {
+    const target = document.getElementById(id) as Element
+    place += 100
+    fireEvent.pointerDown(target, { clientX: place })
+    fireEvent.pointerUp(target)
+    for (const type of ['mouseDown', 'mouseUp', 'click'] as const) fireEvent[type](target, { detail: 1 })
+  }
+  press('tick')
+  noteMovedRows()
+  press('tick')
+  const row = document.getElementById('row') as Element
+  vi.spyOn(row, 'getBoundingClientRect').mockReturnValue({ top: 50 } as DOMRect)
+  press('tick')
+  press('other')
+  expect(heard).toEqual(['tick', 'tick', 'other'])
 })

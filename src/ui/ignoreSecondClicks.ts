@@ -1,7 +1,7 @@
 /*
  * Users click twice where once is enough. A second press soon after the first, at the same place, does nothing unless it
  * hits what the first one pressed: a dialog, a toolbar or the next row may be there now. Typing goes on where the first
- * one has moved the focus.
+ * one has moved the focus. Nor does a press on a row that has just moved below the pointer by itself.
  */
 
 /** What users press, beside buttons and texts. */
@@ -10,14 +10,20 @@ const controls = 'a[href], input, textarea, select, summary, label, [role], [tab
 const repeatable = '[data-note-tab]'
 /** Buttons that act once: they delete, send a form, or open what the second press would close again. */
 const unrepeatable = 'button:is([data-danger], [type="submit"], [aria-haspopup], [aria-expanded])'
+const rows = 'li, article, [data-task-id]'
 /** Milliseconds between two presses. Deliberate ones on buttons that take one another's place are slower. */
 const maxDelay = 500
+/** Milliseconds in which users can't stop a press any more. */
+const reactionTime = 500
 
 let last = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
 /** What the first press of a series has hit. */
 let pressed: Element | null = null
 let isSecond = false
 let isIgnored = false
+let rowsMovedAt = Number.NEGATIVE_INFINITY
+/** Where rows were before they moved. */
+let rowPlaces = new WeakMap<Element, number>()
 
 /** Call once at start, before other listeners. */
 export function ignoreSecondClicks(): void {
@@ -30,6 +36,14 @@ export function ignoreSecondClicks(): void {
   const handleRest = (event: MouseEvent) => isIgnored && event.detail > 0 && ignore(event)
   for (const type of ['mouseup', 'click', 'dblclick'] as const) window.addEventListener(type, handleRest, true)
 }
+
+/** Call this just before rows move although nobody has pressed anything. */
+export function noteMovedRows(): void {
+  rowsMovedAt = performance.now()
+  rowPlaces = new WeakMap([...document.querySelectorAll(rows)].map((row) => [row, topOf(row)]))
+}
+
+const topOf = (element: Element) => element.getBoundingClientRect().top
 
 function handlePointerDown(event: PointerEvent): void {
   const { timeStamp: time, clientX: x, clientY: y, target } = event
@@ -46,7 +60,9 @@ function handlePointerDown(event: PointerEvent): void {
 function handlePress(event: MouseEvent): void {
   const { target } = event
   const isElsewhere = pressed !== null && !pressed.contains(target as Node) && !closest(target, repeatable)
-  isIgnored = isSecond && (isElsewhere || closest(target, unrepeatable) !== null)
+  const row = performance.now() - rowsMovedAt < reactionTime ? closest(target, rows) : null
+  const isAimedAtOther = row !== null && rowPlaces.get(row) !== topOf(row)
+  isIgnored = isAimedAtOther || (isSecond && (isElsewhere || closest(target, unrepeatable) !== null))
   if (isIgnored) ignore(event)
   // The button would take the focus from the field that its first click has opened.
   else if (isSecond && event.type === 'mousedown' && closest(target, 'button') && isTyping()) event.preventDefault()

@@ -40,12 +40,12 @@ it.each([
   ],
   ['a dragged task moves at once', [...done('a'), ...open('c', 'b')], 'a+ c b', 'c b a+'],
   ['a deleted task vanishes at once', [...done('a'), ...open('c')], 'a+ c', 'c a+'],
-])('orders a list two seconds after the last tick: %s', (_, next, before, after) => {
+])('orders a list five seconds after the last tick: %s', (_, next, before, after) => {
   const list = showList(open('a', 'b', 'c'))
   list.tick(next)
-  act(() => void vi.advanceTimersByTime(1900))
+  act(() => void vi.advanceTimersByTime(4900))
   list.tick(next)
-  act(() => void vi.advanceTimersByTime(1900))
+  act(() => void vi.advanceTimersByTime(4900))
   expect(list.rows()).toBe(before)
   act(() => void vi.advanceTimersByTime(100))
   expect(list.rows()).toBe(after)

@@ -1,20 +1,24 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { Task } from '@/api/routes/tasks'
 import { useLatest } from '@/lib/useLatest'
+import { noteMovedRows } from '@/ui/ignoreSecondClicks'
 
-/** Milliseconds after the last press, until rows move or vanish. */
-const settleDelay = 2000
+/** Milliseconds after the last press, until rows move or vanish. Most users press the next one earlier. */
+const settleDelay = 5000
 
 /**
  * Keeps rows in place while the user works through them, because the next press would hit another one than the user was
- * aiming at. From `hold()` until two seconds after its last call, `steady` is the value from before. `settle()` ends this
+ * aiming at. From `hold()` until five seconds after its last call, `steady` is the value from before. `settle()` ends this
  * earlier, and so does another `view`, which is compared by identity.
  */
 export function useSteady<T>(current: T, view?: unknown) {
   const [held, setHeld] = useState<{ value: T; view: unknown } | null>(null)
   useEffect(() => {
     if (!held) return
-    const timer = setTimeout(() => setHeld(null), settleDelay)
+    const timer = setTimeout(() => {
+      noteMovedRows()
+      setHeld(null)
+    }, settleDelay)
     return () => clearTimeout(timer)
   }, [held])
 
