@@ -8,6 +8,7 @@ import {
   type Matcher,
   periods,
   type TimeOfDay,
+  weekdayNames,
 } from './matchers'
 import type { TextRange } from './ranges'
 
@@ -16,14 +17,13 @@ interface Day {
   date: Date
 }
 
-export const weekdayNames =
-  'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
-
 const chineseDays = ['今', '明', '后', '大后']
 /** Prepositions removed together with the date: "report by Friday" becomes "report". */
 const onOrBy = '(?:\\b(?:on|by|before|for|due)\\s+)?'
-const englishYear = '(?:,?\\s*(\\d{4})(?!\\w)|(?!,?\\s*\\d{4}(?!\\w)))'
-const chineseYear = '(今年|明年|后年|(?<!\\d)\\d{4}年)'
+const englishYear = '(?:,?\\s*(20\\d\\d)(?!\\w)|(?!,?\\s*20\\d\\d(?!\\w)))'
+/** In "table for 4 Nov 19", the number before the month isn't the day. */
+const notDayAfterMonth = '(?!\\.?\\s+\\d{1,2}(?:st|nd|rd|th)?(?:$|,|\\s+(?:at\\b|by\\b|@|\\d)))'
+const chineseYear = '(今年|明年|后年|(?<!\\d)(?:20\\d|[23])\\d\\s*年)'
 
 export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
@@ -98,14 +98,14 @@ const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(n
 
 /** Units after a number that isn't a date: "2.5升", "3/4 cup", "2-3 lemons", "3-5pm". */
 const unitAfterNumber =
-  /\s*(?:[%％升斤克吨米元块万亿倍岁个只瓶盒箱次页章点版折]|[天周集](?![气边会报合])|公[斤里]|毫升|厘米|小时|分钟|(?:[ap]m|k?g|m?l|[ck]?m|lb|oz|cup|mile|inch|hour|pound|of)s?\b)|(?<=-\d+)\s+[a-z]+s\b/iy
+  /\s*(?:[%％升斤克吨米元块万亿倍岁个只瓶盒箱次页章点版折人份层楼寸码遍]|[天周集](?![气边会报合])|公[斤里]|毫升|厘米|小时|分钟|(?:[ap]m|k?g|m?l|[ck]?m|lb|oz|cup|mile|inch|hour|pound|of)s?\b)|(?<=-\d+)\s+[a-z]+s\b/iy
 /** Prefixes of a number that isn't a date: "第5-6章", "chapter 3.2", "version 2.1", "$3.50". */
 const prefixBeforeNumber =
   /(?<=(?:[第$€£¥￥]|版本?|\b(?:chapter|section|page|step|episode|season|level|version|ver|v)s?)\s*)\d/iy
 
-/** "10.5 shoes", but not "on 3.15 dentist" or "3.15 at 9am". */
+/** "10.5 shoes" and "9-5 job", but not "on 3.15 dentist" or "3.15 at 9am". */
 const wordAfterDecimal =
-  /(?<=(?<!\b(?:on|by|due)\s+|\d)\d+\.\d+)\s*(?!(?:(?:at|by|from|before|after|around)\s+)?\d{1,2}(?::\d|\s*[ap]\.?m\b)|(?:(?:in\s+the|this|at)\s+)?(?:morning|afternoon|evening|tonight|noon)\b)\p{Script=Latin}/iuy
+  /(?<=(?<!\b(?:on|by|due)\s+|\d)\d+(?:\.\d+|-(?:\d|1[0-2])))\s*(?!(?:(?:at|by|from|before|after|around)\s+)?\d{1,2}(?::\d|\s*[ap]\.?m\b)|(?:(?:in\s+the|this|at)\s+)?(?:morning|afternoon|evening|tonight|noon)\b)\p{Script=Latin}/iuy
 /** "aug 3-7", "8月3-7日" */
 const daysOfMonth = new RegExp(`(?<=(?:\\b(?:${monthNames})\\.?|\\d月)\\s*)\\d+-`, 'iy')
 
@@ -126,7 +126,7 @@ const shortDate = (separator: string) => `(?<![\\w.:/-])(\\d{1,2})${separator}(\
 export const dates: readonly Matcher<Day>[] = [
   {
     pattern: new RegExp(
-      `${weekdayBefore}(?:${chineseYear}\\s*)?(\\d{1,2})月(\\d{1,2})[日号]${weekdayAfter}${beforeSuffix}?`,
+      `${weekdayBefore}(?:${chineseYear}\\s*)?(\\d{1,2})\\s*月\\s*(\\d{1,2})\\s*[日号]${weekdayAfter}${beforeSuffix}?`,
       'gi',
     ),
     read: ([, year, month, day], context) => findDay(Number(month), day, parseYear(year, context), context),
@@ -155,7 +155,7 @@ export const dates: readonly Matcher<Day>[] = [
   },
   {
     pattern: new RegExp(
-      `${onOrBy}${weekdayBefore}\\b(?<!\\d\\.)(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${englishYear}${weekdayAfter}${dateEnding}`,
+      `${onOrBy}${weekdayBefore}\\b(?<!\\d(?:st|nd|rd|th)?[.:–-])(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b${notDayAfterMonth}\\.?${englishYear}${weekdayAfter}${dateEnding}`,
       'gi',
     ),
     read: ([, day, month, year], context) => findDay(monthOf(month), day, year, context),
@@ -166,16 +166,16 @@ export const dates: readonly Matcher<Day>[] = [
     read: ([, word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {
-    pattern: new RegExp(`${onOrBy}\\b(?:today|tonight|tomorrow|day\\s+after\\s+tomorrow)\\b`, 'gi'),
+    pattern: new RegExp(`${onOrBy}\\b(?:today|tonight|tomorrow|(?:the\\s+)?day\\s+after\\s+tomorrow)\\b`, 'gi'),
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day\s+after/i.test(word) ? 2 : 1, context),
   },
-  ...dayMatchers(`(${chineseWeekdays})${notDaysOfMonth}`, ([, word = ''], context) => {
-    const weekday = chineseWeekday(word.slice(-1))
-    const weeks = word.split('下').length - 1
-    return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : comingWeekday(weekday, context) }
-  }),
+  ...dayMatchers(`(${chineseWeekdays})${notDaysOfMonth}`, ([word], context) => ({ date: weekdayIn(word, context) })),
   {
-    pattern: new RegExp(`${onOrBy}(${englishWeekday})${notDaysOfMonth}`, 'gi'),
+    // Not "Friday next week" or "next week on Friday".
+    pattern: new RegExp(
+      `${onOrBy}(?<!\\bnext\\s+week\\s+(?:on\\s+)?)(${englishWeekday})(?!\\s+next\\s+week\\b)${notDaysOfMonth}`,
+      'gi',
+    ),
     isValidEnd: englishEnding,
     read: ([, words = ''], context) => ({
       date: (/^next/i.test(words) ? nextWeekday : comingWeekday)(weekdayOf(words.split(/\s+/).at(-1)), context),
@@ -197,15 +197,38 @@ export const dates: readonly Matcher<Day>[] = [
 export const unsupportedDays: readonly Matcher<object>[] = [
   {
     pattern:
-      /(?<!\d)\d{1,2}[号日](?![线楼门院])|(?<!一)[上下这本每]个?(?:周末?|星期|礼拜|月|年)[一二三四五六日天]?|周末|昨天|前天|月[初底末]|年底/g,
+      /(?<!\d)(?:\d{1,2}\s*|[一二三四五六七八九十]{1,3})[号日](?![线楼门院])|礼拜[一二三四五六日天]|(?<!一)[上下这本每]个?(?:周末?|星期|礼拜|月|年)[一二三四五六日天]?|周末|昨天|前天|月[初底末]|年底|\d月\s*\d{1,2}(?!\d)|周[1-7](?![\d点:：])|[明次]日(?=\s*[\d上下中早晚])/g,
     isValidEnd: chineseEnding,
     read: () => ({}),
   },
   {
     pattern: new RegExp(
-      `\\b(?:(?:${monthNames})\\.?\\s+\\d{1,2}[-–]\\d{1,2}|(?:next|last|this|every)\\s+(?:week|weekend|month|year)|last\\s+(?:${weekdayNames})|yesterday|(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)|\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d)))\\b(?!['’])`,
+      `\\b(?:(?:${monthNames})\\.?\\s+\\d{1,2}[-–]\\d{1,2}|(?<!-)\\d{1,2}(?:st|nd|rd|th)?[-–]\\d{1,2}(?:st|nd|rd|th)?\\s+(?:${monthNames})|(?:next|last|this|every)\\s+(?:week|weekend|month|year)|last\\s+(?:${weekdayNames})|(?:${weekdayNames})s|yesterday|tom+or+ow|tmrw?|(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)|\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|of\\b|\\d)))\\b(?!['’])`,
       'gi',
     ),
+    read: () => ({}),
+  },
+  {
+    // "周五27号", "27号（周五）"
+    pattern: new RegExp(
+      `${chineseWeekdays}\\s*[(（]?(\\d{1,2})[号日](?![线楼门院店厅桌会])|(\\d{1,2})(?:[号日]|(?<=月\\s*\\d+))\\s*[(（]?${chineseWeekdays}`,
+      'g',
+    ),
+    read: ([words, after, before], context) => isLaterDay(weekdayIn(words, context), after ?? before),
+  },
+  {
+    // "Friday 27th", "Friday the 27th", "27th Friday", but not "Friday 1st aid course"
+    pattern: new RegExp(
+      `\\b(${weekdayNames})\\s+(?:the\\s+)?(\\d\\d|\\d(?=..\\s*(?:$|[,.;)]|at\\b|\\d)))(?:st|nd|rd|th)\\b|\\b(\\d{1,2})(?:st|nd|rd|th)\\s+(${weekdayNames})\\b`,
+      'gi',
+    ),
+    read: ([, weekday, after, before, other], context) =>
+      isLaterDay(comingWeekday(weekdayOf(weekday ?? other), context), after ?? before),
+  },
+  {
+    // "3/4/2027" and "28/11": the day may come first. "8-2-3015" is where a parcel lies.
+    pattern:
+      /(?<![\w./-])(?:\d{1,2}\/\d{1,2}\/(?:\d{2}|\d{4})|\d{1,2}([.-])\d{1,2}\1(?:20[23]\d)|(?!24\/7)(?:1[3-9]|2\d|3[01])\/(?:0?[1-9]|1[0-2]))(?![\w/-])/g,
     read: () => ({}),
   },
   {
@@ -222,6 +245,17 @@ export const unsupportedDays: readonly Matcher<object>[] = [
     read: () => ({}),
   },
 ]
+
+/** The day of "周五" or "下周五" */
+function weekdayIn(words: string, context: Context): Date {
+  const weekday = chineseWeekday(/[周期]([一二三四五六日天])/.exec(words)?.[1] ?? '')
+  const weeks = words.split('下').length - 1
+  return weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : comingWeekday(weekday, context)
+}
+
+/** Whether the same weekday is meant, but weeks later: "周五27号", not "周五5号电池" */
+const isLaterDay = (date: Date, day: string | undefined) =>
+  [7, 14, 21].some((days) => addDays(date, days).getDate() === Number(day)) ? {} : undefined
 
 function nextWeekday(weekday: number, context: Context): Date {
   const day = comingWeekday(weekday, context)
@@ -249,11 +283,11 @@ function findDay(month: number, day: string | undefined, year: string | undefine
   return date && Number(year ?? 1000) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
 }
 
-/** "2026年", "明年" */
+/** "2026年", "26年", "明年" */
 function parseYear(text: string | undefined, { now }: Context): string | undefined {
   if (!text) return undefined
   const yearsAhead = ['今年', '明年', '后年'].indexOf(text)
-  return yearsAhead < 0 ? text.slice(0, 4) : String(now.getFullYear() + yearsAhead)
+  return String(yearsAhead < 0 ? 2000 + (Number.parseInt(text, 10) % 1000) : now.getFullYear() + yearsAhead)
 }
 
 /** Matches the day only if the phrase may end there: "周五 交" and "周五前交报告", but not "周五的会". */

@@ -1,20 +1,11 @@
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { dateKeyFromToday, toDateKey, toLocalDateTime } from '@/lib/dateKeys'
-import {
-  addDays,
-  addMonths,
-  atTime,
-  dates,
-  isFuture,
-  monthNames,
-  startOfDay,
-  unsupportedDays,
-  weekdayNames,
-} from './dates'
+import { addDays, addMonths, atTime, dates, isFuture, monthNames, startOfDay, unsupportedDays } from './dates'
 import {
   amount,
   atPeriod,
   byLength,
+  byNoun,
   byPriority,
   byStart,
   type Context,
@@ -22,9 +13,11 @@ import {
   choose,
   collect,
   type Found,
+  periods,
   reminderOffsets,
   remindMe,
   times,
+  weekdayNames,
 } from './matchers'
 import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
@@ -51,13 +44,15 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   if (time && period) time = { ...time, ...atPeriod(period.period, time) }
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
-  const found = choose(collect(dates, context), byStart, byLength)
+  const found = choose(collect(dates, context), byNoun(text), byStart, byLength)
   const relative = relativeDue(context)
   const relativeDay =
     time && !repeat && relative?.isDay ? { date: startOfDay(relative.due), range: relative.range } : undefined
   const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : (found ?? relativeDay)
-  // "15号上午10点" must not become today at 10: no date is better than a wrong one.
-  if (time && !date && !repeat && collect(unsupportedDays, context).length > 0) {
+  // "15号上午10点" must not become today at 10, nor "周五27号" this Friday: no date is better than a wrong one.
+  const isUnsupported = ({ range }: Found<object>) =>
+    date ? overlaps(range, date.range) && (range.start < date.range.start || range.end > date.range.end) : time
+  if (!repeat && collect(unsupportedDays, context).some(isUnsupported)) {
     return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
   }
 
@@ -96,8 +91,10 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
 
   const recognizedRanges = mergeRanges(consumed)
+  const title = cleanTitle(text, recognizedRanges)
   return {
-    cleanTitle: cleanTitle(text, recognizedRanges),
+    // "Remind me at 5pm to leave"
+    cleanTitle: /^\s*remind\s+me\b/i.test(text) ? title.replace(/^(?:to|about|that)\s+/i, '') : title,
     taskPatch,
     reminderOffsets: offsets,
     recognizedRanges,
@@ -150,17 +147,18 @@ function relativeDue(context: Context): Found<RelativeDue> | undefined {
 
 /** Text that belongs to the recognized part before it: "8点的会议", "10:30-11:30", "today's paper". */
 const continuation = new RegExp(
-  `的|['’]s\\b|\\s*(?:[-–—~～到至或和及、]|(?:to|until|through|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames}|${monthNames})\\b)`,
+  `(?:${periods})?的|['’]s\\b|(?<=[周期][一二三四五六])(?:\\s*周|、[二三四五六日]|(?<=六)日|三五|四六)|(?<=\\b(?:${weekdayNames})),?\\s+(?:${weekdayNames})\\b|\\s*(?:[-–—~～到至或和及、/&]|(?:to|until|through|thru|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames}|${monthNames})\\b)`,
   'iy',
 )
-/** The second half of "3-5点" and "3 to 5pm". */
-const rangeEnd = /(?<=\d(?:[-–—~～到至]|\s+to\s+))./iy
+/** The recognized part belongs to the text before it: "改到周五", "the 3pm call", "after 5pm", "3-5点". */
+const needsPart =
+  /(?<=(?<!报|(?<!改)签)[到至]|\d[-–—~～]|\b(?:an?|the|my|our|and|about|after|around|before|by|for|from|of|than|till|to|until)\s+)./iy
 
 const separator = '[\\s,，。；;:：|\\0]'
 const dash = '(?<![^\\s\\0])[-–—](?![^\\s\\0])'
 const separators = new RegExp(`(?<!${separator})(?:${separator}|${dash})+`, 'g')
 
-const emptyBrackets = /[(（]\s*\0[\s\0]*[)）]/g
+const emptyBrackets = /[(（]\s*\0[\s\0,，]*[)）]/g
 
 /** Cuts out the recognized parts with the punctuation around them, unless more text belongs to them. */
 function cleanTitle(text: string, recognized: readonly TextRange[]): string {
@@ -168,8 +166,8 @@ function cleanTitle(text: string, recognized: readonly TextRange[]): string {
   let position = 0
   for (const { start, end } of recognized) {
     continuation.lastIndex = end
-    rangeEnd.lastIndex = start
-    if (continuation.test(text) || rangeEnd.test(text)) continue
+    needsPart.lastIndex = start
+    if (continuation.test(text) || needsPart.test(text)) continue
     marked += `${text.slice(position, start)}\0`
     position = end
   }

@@ -36,9 +36,15 @@ interface Time extends TimeOfDay {
   period?: string
 }
 
+export const weekdayNames =
+  'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
+
 /** "晚" of "今晚", but "上" of "今晚上课" belongs to the next word. */
-const shortPeriod = '[晚早](?:上(?![班课学网]))?'
-export const periods = `(?<=[今明每])${shortPeriod}|凌晨|早上|上午|中午|下午|傍晚|晚上`
+const shortPeriod = '[晚早](?:上(?![班课学网线海传门台车映架岗山床]))?'
+const chineseNumber = '[零一二两三四五六七八九]|十[一二]?'
+/** "晚" of "周五晚8点" and "周五晚聚餐", but not of "最晚8点", "周五晚会" or "晚一点" */
+const periodBeforeTime = `(?:(?<=(?:周|星期)[一二三四五六日天])晚(?![上会宴班自餐饭点场课间])|(?<![最提太早一])[晚早](?=\\s*(?:\\d{1,2}\\s*[点:：]|(?:${chineseNumber})点)))(?!一点)`
+export const periods = `(?<=[今明每])${shortPeriod}|${periodBeforeTime}|凌晨|早上|上午|中午|下午|傍晚|晚上`
 
 const endsWith =
   (pattern: RegExp): EndCheck =>
@@ -49,11 +55,16 @@ const endsWith =
 
 export const boundary = endsWith(/$|[\s,，。.;；!！?？、]/y)
 const boundaryOrTime = endsWith(new RegExp(`$|[\\s,，。.;；!！?？、\\d]|${periods}`, 'y'))
-export const englishEnding = endsWith(/$|[\s,，。.;；:：]/y)
+/** "sat/sun" may end after "sat", "sun-dried" not after "sun". */
+export const englishEnding = endsWith(new RegExp(`$|[\\s,，。.;；:：]|[-–/](?:${weekdayNames})\\b`, 'iy'))
 
 /** Keeps "明天" and "明天的会" apart. A day at the start of the line needs no boundary: "明天交作业". */
 export const chineseEnding: EndCheck = (text, range) =>
   boundaryOrTime(text, range) || (!/[的天次]/.test(text[range.end] ?? '') && !text.slice(0, range.start).trim())
+
+const isBeforeNoun = endsWith(new RegExp(`(?:${periods})的`, 'y'))
+/** In "把明天下午的会推迟到周五", Friday counts. */
+export const byNoun = (text: string) => (candidate: Ranked<object>) => Number(isBeforeNoun(text, candidate.range))
 
 /** "明天下午开会", but not "周三下午茶" or "今晚的课". */
 const notCompound = '(?!上?[的茶饭餐])'
@@ -80,11 +91,18 @@ const defaultTimes: Record<string, TimeOfDay> = {
 
 /** Matches "1.5" as a whole, never only the "5". */
 export const amount = '(?<!\\d\\.?|(?<!\\S)\\.)(\\d+(?:\\.\\d+)?)'
-const chineseNumber = '[一二两三四五六七八九]|十[一二]?'
+/** "三点十五", "三点零五分", but not "三点十个人" */
+const chineseMinute = `(?:(?:[二三四五]?十|零)[一二三四五六七八九]|[二三四五]?十|[一二三四五六七八九](?=分))分?(?![一二三四五六七八九个人])`
 const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
-/** "8点前交", but not "8点前台集合". */
-export const beforeSuffix = '(?:[之以]前|前(?![台面门厅排锋后]))'
-const approximateSuffix = `(?:左右|[之以]后|后(?![台面门勤排天院])|${beforeSuffix})?`
+// These leave the next word whole. `Intl.Segmenter` is no help: Firefox finds "前提" in "8点前提交".
+/** "8点前交" and "今天内交", but not "8点前台集合" or "8点前往机场". */
+export const beforeSuffix =
+  '(?:[之以]?前(?![后台厅院门往端锋沿景辈任期排]|方(?!便))|(?:之|(?<=今天))内(?![部容科测存]))'
+const approximateSuffix = `(?:左右|${beforeSuffix}|[之以]?后(?![台厅院门厨端勤备视卫续期排]))?`
+/** "9点整", but not "9点整理房间". */
+const exactSuffix = '(?:钟(?!点工)|整(?![理改合修顿体点队套装车]))?'
+/** "9点30分" or "9 点 30 分", but not "9点30分享会". */
+const minuteUnit = '(?:(?:(?<=\\s\\d+)\\s+)?分(?![享析组批]))'
 
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
   const { text, protectedRanges } = context
@@ -122,6 +140,7 @@ export function choose<T extends Ranked<object>>(candidates: readonly T[], ...cr
 /** "下午3点" is 15:00, "中午11点" stays 11:00, and "晚上12点" is the midnight that ends the day (hour 24). */
 export function atPeriod(period: string | undefined, { hour, minute }: TimeOfDay): TimeOfDay | undefined {
   if (hour > 23) return undefined
+  if (period?.startsWith('晚') && hour < 5) return { hour: hour + 24, minute }
   const isEvening = /^(?:晚|傍晚|evening|tonight|night)/.test(period ?? '')
   if (hour === 12 && isEvening) return { hour: 24, minute }
   if (hour === 12 && period === '凌晨') return { hour: 0, minute }
@@ -153,13 +172,15 @@ export const times: readonly Matcher<Time>[] = [
     priority: 1,
     read([, period, hour, minute], { text }, { start, end }) {
       if (/[\d/:：-]/.test(text[start - 1] ?? '') || /\d/.test(text[end] ?? '')) return undefined
-      return timeAt(period, Number(hour), Number(minute))
+      // "3:00-4:00pm" begins in the afternoon, "11:30-1pm" doesn't.
+      const [, endHour] = /^\s*(?:[-–—]|to\b)\s*(\d{1,2})(?::\d\d)?\s*p\.?m\b/i.exec(text.slice(end, end + 20)) ?? []
+      return timeAt(Number(hour) <= Number(endHour) % 12 ? 'afternoon' : period, Number(hour), Number(minute))
     },
   },
   {
     // "写3点建议" and "第3点" count points.
     pattern: new RegExp(
-      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?!\\d)分?|\\d分))?[钟整]?${approximateSuffix}`,
+      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?!\\d|\\s*[/月]\\s*\\d)${minuteUnit}?|\\d${minuteUnit}))?${exactSuffix}${approximateSuffix}`,
       'g',
     ),
     priority: 1,
@@ -168,11 +189,11 @@ export const times: readonly Matcher<Time>[] = [
   {
     // Without a day or period before it, "三点" may be three of something.
     pattern: new RegExp(
-      `(?:(${periods}|(?<=[今明后]天|(?:周|星期)[一二三四五六日天]))\\s*)(${chineseNumber})点(?:(半|[一三]刻|[一二三四五]十[一二三四五六七八九]?分?))?[钟整]?${approximateSuffix}`,
+      `(?:(${periods}|(?<=[今明后]天|(?:周|星期)[一二三四五六日天]))\\s*)(${chineseNumber})点(?:(半|[一三]刻|${chineseMinute}))?${exactSuffix}${approximateSuffix}`,
       'g',
     ),
     priority: 1,
-    read: ([, period, hour, part]) => timeAt(period, hourOf(hour), minuteOf(part)),
+    read: ([, period, hour, part]) => timeAt(period, readNumber(hour), minuteOf(part)),
   },
   {
     // "at 8" alone may be an address; "tonight at 8" and "at 8 tonight" are times.
@@ -188,13 +209,15 @@ export const times: readonly Matcher<Time>[] = [
     read: ([period]) => ({ ...defaultTimes[period], period }) as Time,
   },
   {
-    pattern: new RegExp(`(?<=[今明每天日号一二三四五六])(?:${periods})${notCompound}`, 'g'),
+    pattern: new RegExp(`(?<=[今明每天日号一二三四五六])(${periods})${notCompound}${beforeSuffix}?`, 'g'),
     priority: 20,
-    read: ([period]) => ({ ...defaultTimes[period], period }) as Time,
+    read: ([, period = '']) => ({ ...defaultTimes[period], period }) as Time,
   },
   {
-    pattern:
-      /\b(?:(?:in the|this|at)\s+)?(morning|afternoon|evening|tonight|noon|night(?<=\b(?:tomorrow|[a-z]{3,6}day)\s+night))\b/gi,
+    pattern: new RegExp(
+      `\\b(?:(?:in the|this|at)\\s+)?(morning|afternoon|evening|tonight|noon|night(?<=\\b(?:tomorrow|${weekdayNames})\\s+night))\\b`,
+      'gi',
+    ),
     priority: 20,
     read([, word = '']) {
       const period = word.toLowerCase()
@@ -203,9 +226,11 @@ export const times: readonly Matcher<Time>[] = [
   },
 ]
 
-function hourOf(text = ''): number {
-  if (text.length === 2) return 11 + '一二'.indexOf(text[1] ?? '')
-  return '两一二三四五六七八九十'.indexOf(text) || 2
+/** "两", "十五", "二十" */
+function readNumber(text = ''): number {
+  const digitOf = (character: string) => '零一二三四五六七八九'.indexOf(character.replace('两', '二'))
+  const [ones = '', tens] = text.split('十').reverse()
+  return digitOf(ones) + (tens === undefined ? 0 : 10 * (digitOf(tens) || 1))
 }
 
 function minuteOf(part: string | undefined): number {
@@ -213,16 +238,19 @@ function minuteOf(part: string | undefined): number {
   if (part === '半') return 30
   if (part.endsWith('刻')) return part[0] === '一' ? 15 : 45
   if (/\d/.test(part)) return Number.parseInt(part, 10)
-  const [tens = '', ones = ''] = part.replace('分', '').split('十')
-  return '一二三四五'.indexOf(tens) * 10 + 10 + '一二三四五六七八九'.indexOf(ones || '〇') + 1
+  return readNumber(part.replace(/^零|分$/g, ''))
 }
 
 /** Minutes before the task is due. */
 export const reminderOffsets: readonly Matcher<{ offset: number }>[] = [
   {
-    pattern: new RegExp(`提前\\s*${amount}\\s*(分钟|小时|天|周)(?:提醒(?=$|[\\s,，。]))?`, 'g'),
+    pattern: new RegExp(
+      `提前\\s*(?:${amount}|([半零一二两三四五六七八九十]+)(?=.{1,3}提醒))\\s*个?(分钟|小时|天|周)(?:提醒(?=$|[\\s,，。]))?`,
+      'g',
+    ),
     priority: 1,
-    read: ([, count, unit = '']) => offsetOf(count, { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit]),
+    read: ([, count, words, unit = '']) =>
+      offsetOf(count ?? (words === '半' ? 0.5 : readNumber(words)), { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit]),
   },
   {
     pattern: new RegExp(`\\b${amount}\\s*(minutes?|mins?|hours?|hrs?|days?|weeks?)\\s+before\\b`, 'gi'),
@@ -232,11 +260,12 @@ export const reminderOffsets: readonly Matcher<{ offset: number }>[] = [
   { pattern: /提前提醒我/g, priority: 20, read: () => ({ offset: 5 }) },
 ]
 
-function offsetOf(count: string | undefined, unit = 1): { offset: number } | undefined {
+function offsetOf(count: string | number | undefined, unit = 1): { offset: number } | undefined {
   const minutes = Math.round(Number(count) * unit)
   return minutes > 0 ? { offset: Math.min(minutes, 60 * 24 * 365) } : undefined
 }
 
 export const remindMe: readonly Matcher<object>[] = [
-  { pattern: /提醒我|\bremind\s+me(?:\s+to)?\b/gi, read: () => ({}) },
+  // The title keeps "提醒我妈吃药", but "提醒我吃药" becomes "吃药".
+  { pattern: /提醒我(?![们妈爸爷奶哥姐弟妹]|老[公婆])|(?=提醒我)|\bremind\s+me(?:\s+to)?\b/gi, read: () => ({}) },
 ]
