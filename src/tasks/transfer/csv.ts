@@ -93,7 +93,7 @@ function detectSeparator(text: string): string {
 const numericDate = /^(\d{1,2})([./])(\d{1,2})\2(\d{4})(?=\s|$)/
 
 /** 2027年1月31日, 2027.1.31 */
-const yearFirstDate = /^(\d{4})\s*[年.]\s*(\d{1,2})\s*[月.]\s*(\d{1,2})日?(?!\d)/
+const yearFirstDate = /^(\d{4})\s*[年.]\s*(\d{1,2})\s*[月.]\s*(\d{1,2})[日号]?(?!\d)/
 /** 14时30分, 下午2:30, 2:30 PM */
 const timeOfDay = /\s*([上下]午)?\s*(\d{1,2})[:时](\d{2})(?::\d{2}|分(?:\d{2}秒)?)?(?:\s*([ap])\.?m\.?)?$/i
 
@@ -115,10 +115,14 @@ function toNumericDate(cell: string): string {
   )
 }
 
+/** "Sunday, January 31, 2027", "2027年1月31日星期日" */
+const weekday = /^[a-z]{3,6}day,\s*|\s*(?:星期|周)[一二三四五六日]/i
+
 /** Converts a date to the export format. `datePattern`: replacement pattern for the parts of a `numericDate`. */
 function normalizeDate(cell: string, datePattern: string): string {
-  const hasMonthName = monthNameDate.test(cell)
-  const isoDay = toNumericDate(cell)
+  const day = cell.replace(weekday, '')
+  const hasMonthName = monthNameDate.test(day)
+  const isoDay = toNumericDate(day)
     .replace(numericDate, hasMonthName ? '$4-$3-$1' : datePattern)
     .replace(yearFirstDate, '$1-$2-$3')
   return isoDay.replace(timeOfDay, (_, chinese: string | undefined, hour: string, minute: string, english?: string) => {
