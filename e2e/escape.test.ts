@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Notebook } from '@/api/records'
 import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
@@ -34,6 +35,31 @@ it('closes one layer at a time on a phone: IME composition, emoji picker, dialog
     const below = layers[index + 1]
     if (below) expect(await page.locator('[role=dialog]').count()).toBe(layers.length - index - 1)
   }
+})
+
+it('closes a panel by a tap beside it, which presses nothing else; the next tap counts', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const item = { type: 'taskItem', content: [{ type: 'paragraph', content: [{ type: 'text', text: 'Sweep' }] }] }
+  const content = JSON.stringify({ type: 'doc', content: [{ type: 'taskList', content: Array(12).fill(item) }] })
+  await world.request('/notes', { method: 'POST', body: { notebookId: notebook?.id, title: 'Chores', content } })
+  const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
+  await page.locator('[role=option][data-note-id]', { hasText: 'Chores' }).tap()
+  const boxes = page.getByRole('checkbox')
+  const tap = async (index: number) => {
+    const box = await boxes.nth(index).boundingBox()
+    await page.touchscreen.tap(box!.x + box!.width / 2, box!.y + box!.height / 2)
+  }
+  await boxes.last().waitFor()
+  await page.getByRole('button', { name: 'More', exact: true }).first().tap()
+  const panel = page.getByRole('dialog')
+  await panel.waitFor()
+  // iPhones send clicks only to elements with a listener of their own.
+  expect(await page.evaluate(() => typeof (document.elementFromPoint(9, 800) as HTMLElement).onclick)).toBe('function')
+  await tap(11)
+  await panel.waitFor({ state: 'detached' })
+  await tap(9)
+  await expect.poll(() => boxes.nth(9).isChecked()).toBe(true)
+  expect(await boxes.nth(11).isChecked()).toBe(false)
 })
 
 it('closes an open menu first, and then leaves full screen, from within the text', async () => {

@@ -29,8 +29,8 @@ import { IconButton } from './IconButton'
 import { InsideDialog } from './insideDialog'
 import { useLayer } from './layers'
 import { useReturnFocus } from './returnFocus'
+import { TapBackdrop } from './TapBackdrop'
 import { Tooltip } from './Tooltip'
-import { swallowTapOutside } from './tapOutside'
 import './texts'
 
 interface EmojiPickerProps {
@@ -90,6 +90,9 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
     // Within a dialog, the picker must be modal, or the dialog would keep focus and scrolling.
     <Radix.Root open modal={useContext(InsideDialog)} onOpenChange={(open) => open || onClose()}>
       <Radix.Portal>
+        <TapBackdrop className="z-picker" />
+      </Radix.Portal>
+      <Radix.Portal>
         <Radix.Content
           ref={panel}
           aria-describedby={undefined}
@@ -102,7 +105,6 @@ export function EmojiPicker({ currentIcon, position, inForm = false, onSelect, o
           }}
           onCloseAutoFocus={returnFocus}
           onEscapeKeyDown={(event) => event.preventDefault()}
-          onPointerDownOutside={swallowTapOutside}
           onFocusOutside={(event) => event.preventDefault()}
           // Stops the events, so that menus and panels around the picker don't close.
           onMouseDown={(event) => event.stopPropagation()}

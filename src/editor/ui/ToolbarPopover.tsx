@@ -3,6 +3,7 @@ import { ChevronDown } from 'lucide-react'
 import { Popover } from 'radix-ui'
 import { type ReactNode, useRef } from 'react'
 import { useOpenLayer } from '@/ui/layers'
+import { TapBackdrop } from '@/ui/TapBackdrop'
 import { useRichTextEditor } from '../editorContext'
 import { keepSelection, ToolbarButton } from './ToolbarButton'
 
@@ -35,6 +36,9 @@ export function ToolbarPopover({ title, icon, active, align = 'start', className
           <ChevronDown className="-mr-0.5 size-2.5 opacity-70" />
         </ToolbarButton>
       </Popover.Trigger>
+      <Popover.Portal>
+        <TapBackdrop />
+      </Popover.Portal>
       <Popover.Portal>
         <Popover.Content
           data-popover

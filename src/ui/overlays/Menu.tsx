@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Check, ChevronRight } from 'lucide-react'
 import { DropdownMenu as Radix } from 'radix-ui'
 import type { ComponentProps, ReactNode } from 'react'
+import { swallowTapOutside } from '../tapOutside'
 import { type PanelProps, usePanel } from './usePanel'
 
 /** `children`: `MenuItem`, `MenuCheckItem`, `MenuRadioGroup`, `MenuSub`, `MenuLabel`, `MenuSeparator`. */
@@ -15,7 +16,7 @@ export function Menu({ trigger, children, className, ...rest }: MenuProps) {
     <Radix.Root {...root}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
       <Radix.Portal>
-        <Radix.Content {...content} className={clsx(panel, className)}>
+        <Radix.Content {...content} onPointerDownOutside={swallowTapOutside} className={clsx(panel, className)}>
           {children}
         </Radix.Content>
       </Radix.Portal>

@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import { Popover as Radix } from 'radix-ui'
+import { TapBackdrop } from '../TapBackdrop'
 import { type PanelProps, usePanel } from './usePanel'
 
 export interface PopoverProps extends PanelProps {
@@ -12,6 +13,9 @@ export function Popover({ trigger, label, children, className, ...rest }: Popove
   return (
     <Radix.Root {...root}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
+      <Radix.Portal>
+        <TapBackdrop />
+      </Radix.Portal>
       <Radix.Portal>
         <Radix.Content
           {...content}

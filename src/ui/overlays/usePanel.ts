@@ -2,7 +2,6 @@ import { type ReactElement, type ReactNode, useContext } from 'react'
 import { InsideDialog } from '../insideDialog'
 import { useOpenLayer } from '../layers'
 import { useReturnFocusToTextField } from '../returnFocus'
-import { swallowTapOutside } from '../tapOutside'
 
 export interface PanelProps {
   trigger: ReactElement
@@ -23,6 +22,6 @@ export function usePanel({ align = 'start', side = 'bottom', open, onOpenChange 
   const placement = { align, side, sideOffset: 4, collisionPadding: 8 }
   return {
     root: { ...layer, modal: useContext(InsideDialog) },
-    content: { ...placement, onPointerDownOutside: swallowTapOutside, onCloseAutoFocus },
+    content: { ...placement, onCloseAutoFocus },
   }
 }
