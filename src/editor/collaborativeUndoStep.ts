@@ -18,7 +18,8 @@ export const isReplacement = (step: unknown) => step instanceof ReplaceStep || s
 export class CollaborativeUndoStep extends Step {
   constructor(
     protected parts: readonly Replacement[],
-    protected readonly restoredLineIds: ReadonlySet<unknown>, // lines that the undo restores as a whole
+    /** Lines that the undo restores as a whole. true: they were only moved, so redo restores them, too. */
+    protected readonly restoredLineIds: ReadonlyMap<unknown, boolean>,
   ) {
     super()
   }
@@ -105,7 +106,7 @@ function findDeletedRanges(step: Replacement): readonly DocumentRange[] {
 class SelectiveUndoStep extends CollaborativeUndoStep {
   constructor(
     private readonly allParts: readonly Replacement[],
-    restoredLineIds: ReadonlySet<unknown>,
+    restoredLineIds: ReadonlyMap<unknown, boolean>,
     private readonly insertionsByPart: readonly DocumentRange[][],
   ) {
     super([], restoredLineIds)
@@ -147,12 +148,17 @@ function isAlreadyRestored(document: Node, { from, slice }: Replacement, inserti
 
 const textOf = (content: Fragment) => content.textBetween(0, content.size, null, '\uFFFC')
 
-/** Ignores completely restored lines: `removeUndoDuplicates` merges them with the existing ones later. */
-function hasContent(document: Node, { from, to }: DocumentRange, restoredLineIds: ReadonlySet<unknown>): boolean {
+/** Ignores restored lines: `removeUndoDuplicates` merges them with the existing ones later. */
+function hasContent(
+  document: Node,
+  { from, to }: DocumentRange,
+  restoredLineIds: ReadonlyMap<unknown, boolean>,
+): boolean {
   let isFound = false
   document.nodesBetween(from, to, (node, position) => {
     const isWhole = position >= from && position + node.nodeSize <= to
-    if (node.isTextblock && isWhole && restoredLineIds.has(node.attrs.blockId)) return false
+    const isMoved = restoredLineIds.get(node.attrs.blockId)
+    if (node.isTextblock && (isMoved || (isWhole && isMoved !== undefined))) return false
     isFound ||= node.isLeaf
     return !isFound
   })

@@ -16,6 +16,8 @@ interface CutLine {
   node: Node
   /** The line in the last version shared with other users. */
   shared: Node | null
+  /** Others have changed the line since. */
+  isEdited?: boolean
 }
 
 interface EmptyLine {
@@ -58,11 +60,18 @@ export function restoreCutIds(noteId: string, transaction: Transaction, replaced
   matchCutLines(noteId, transaction, { from: mapping.map(replaced.from, -1), to: mapping.map(replaced.to) })
 }
 
+/** Call for each line that others have changed. Returns false if it wasn't cut. */
+export function markCutEdited(id: unknown): boolean {
+  const line = cut?.lines.find((each) => each.id === id)
+  if (line) line.isEdited = true
+  return !!line
+}
+
 /** Restores the former ids of cut lines that undo or redo has inserted again. */
 export function updateCutAfterUndo(noteId: string, undone: Transaction, state: EditorState): Transaction | null {
   if (cut?.noteId !== noteId || !isHistoryTransaction(undone)) return null
   const { tr } = state
-  const moved = cut.lines.filter(({ id }) => keepLaterChanges(id, undone, tr))
+  const moved = cut.lines.filter(({ id, isEdited }) => isEdited && keepLaterChanges(id, undone, tr))
   const range = getChangedRanges(undone)[0]?.newRange
   if (moved.length > 0) cut.isPasted = undone.getMeta('history$').redo
   else if (range) matchCutLines(noteId, tr, range)

@@ -253,13 +253,13 @@ describe('note changes', () => {
     })
 
     it('is moved back by undo, with later remote changes', () => {
-      const { editor, take, paste, receive } = openLines()
+      const { editor, take, paste, receive, sync, note } = openLines()
       take('two', 'cut')
       receive('two more')
       paste('end')
       vi.advanceTimersByTime(600)
-      const { tr, doc } = editor.state
-      editor.view.dispatch(tr.insertText(' words', doc.content.size - 1).setMeta('addToHistory', false))
+      const content = JSON.stringify(editor.getJSON()).replace('two more', 'two more words')
+      sync.applyNoteChange({ ...note, version: 3, content })
       editor.commands.undo()
       expect(written(editor)).toBe('a:one / b: / c:two more words / d:end')
       editor.commands.redo()

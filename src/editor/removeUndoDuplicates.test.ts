@@ -116,3 +116,37 @@ it('repeated undo restores cut lines around a line that others are editing', asy
     editor.commands.redo()
   }
 })
+
+it.each<[string, JSONContent[], (editor: Editor) => unknown]>([
+  ['dragging a line', abc, ({ view, state: { tr, doc } }) => view.dispatch(tr.delete(10, 13).insert(13, doc.child(2)))],
+  ['turning a list into tasks', [list('a', 'b', 'c')], ({ commands }) => commands.toggleTaskList()],
+])('undoing and redoing %s keeps its text and what others have added to it', async (_, before, act) => {
+  const { editor, readText, save, receive } = openSharedEditor(...before)
+  select(editor, 'b')
+  act(editor)
+  await save()
+  const moved = JSON.stringify(editor.getJSON().content?.slice(1, -1))
+  receive(...JSON.parse(moved.replace('"text":"b"', '"text":"b, later"')))
+  const text = readText()
+  for (const _time of [1, 2]) {
+    editor.commands.undo()
+    expect(readText()).toBe('a / b, later / c')
+    editor.commands.redo()
+    expect(readText()).toBe(text)
+  }
+})
+
+it('undoing a drag restores its lines, even if one of them was cut since', () => {
+  const { editor, readText } = openSharedEditor(pWithId('one'), pWithId('two'), pWithId('three'))
+  const { view } = editor
+  const { tr, doc } = view.state
+  tr.delete(9, 16)
+  const target = tr.mapping.map(18)
+  view.dispatch(closeHistory(tr.replaceRange(target, target, doc.slice(9, 16))))
+  expect(readText()).toBe('o / ne / twothree')
+  select(editor, 'twothree', true)
+  view.dispatch(closeHistory(view.state.tr.deleteSelection().setMeta('uiEvent', 'cut')))
+  editor.commands.undo()
+  editor.commands.undo()
+  expect(readText()).toBe('one / two / three')
+})

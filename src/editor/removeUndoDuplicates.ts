@@ -4,7 +4,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import type { RichTextNode } from '@/content/formats'
 import { mergeBlock } from '@/content/mergeBlock'
-import { findFormerId, markCutRestored } from './cutLines'
+import { findFormerId, markCutEdited, markCutRestored } from './cutLines'
 
 /* Merging restores a deleted block that another user has edited. Undoing the deletion would insert it a second time. */
 
@@ -17,7 +17,7 @@ interface PositionedNode {
 export interface UndoMemory {
   /** Lines deleted with unsent changes, by id: their last version known to others. */
   unsentLines: Map<unknown, Node | undefined>
-  /** Ids of lines inserted or restored by remote changes. */
+  /** Ids of lines inserted, restored or edited by remote changes. */
   remoteIds: Set<unknown>
 }
 
@@ -26,7 +26,14 @@ export function recordRemote({ remoteIds }: UndoMemory, { doc, mapping }: Transa
   for (const [index, map] of mapping.maps.entries()) {
     const laterSteps = mapping.slice(index + 1)
     map.forEach((_from, _to, start, end) => {
-      for (const { node } of linesWithin(doc, laterSteps.map(start, -1), laterSteps.map(end))) remoteIds.add(idOf(node))
+      const [from, to] = [laterSteps.map(start, -1), laterSteps.map(end)]
+      for (const { node } of linesWithin(doc, from, to)) {
+        remoteIds.add(idOf(node))
+        markCutEdited(idOf(node))
+      }
+      const { parent } = doc.resolve(from)
+      // Changes of cut lines are kept by `updateCutAfterUndo`.
+      if (parent.isTextblock && !markCutEdited(idOf(parent))) remoteIds.add(idOf(parent))
     })
   }
 }
@@ -34,13 +41,16 @@ export function recordRemote({ remoteIds }: UndoMemory, { doc, mapping }: Transa
 /** Call after every local change. `shared`: the last document shared with others. */
 export function recordDeleted({ unsentLines, remoteIds }: UndoMemory, transaction: Transaction, shared: Node): void {
   let sharedBlocks: Map<string, PositionedNode> | null = null
+  let remaining: Map<string, PositionedNode> | null = null
   for (const [index, before] of transaction.docs.entries()) {
     transaction.mapping.maps[index]?.forEach((from, to) => {
       for (const { node } of linesWithin(before, from, to)) {
         const id = idOf(node) as string
         sharedBlocks ??= readBlocksById(shared)
+        remaining ??= readBlocksById(transaction.doc)
         const line = sharedBlocks.get(id)?.node
-        if (line?.eq(node)) unsentLines.delete(id)
+        // A line that was only moved keeps its changes.
+        if (line?.eq(node) || remaining.has(id)) unsentLines.delete(id)
         else unsentLines.set(id, line)
         if (!isHistoryTransaction(transaction)) remoteIds.delete(id)
       }

@@ -80,17 +80,26 @@ function withCollaborativeSteps(transaction: Transaction): Transaction {
   return Object.create(transaction, { steps: { value: steps } })
 }
 
-/** Ids of lines deleted by a transaction and its appended transactions, which are undone together. */
-const removedLines = new WeakMap<Transaction, Set<unknown>>()
+/**
+ * Ids of lines deleted by a transaction and its appended transactions, which are undone together. true: the line was
+ * only moved, for example into another list.
+ */
+const removedLines = new WeakMap<Transaction, Map<unknown, boolean>>()
 
-function findRemovedLines(transaction: Transaction): ReadonlySet<unknown> {
+function findRemovedLines(transaction: Transaction): ReadonlyMap<unknown, boolean> {
   const first: Transaction = transaction.getMeta('appendedTransaction') ?? transaction
-  const lines = removedLines.get(first) ?? new Set()
+  const lines = removedLines.get(first) ?? new Map<unknown, boolean>()
   removedLines.set(first, lines)
   for (const [index, map] of transaction.mapping.maps.entries()) {
     map.forEach((from, to) => {
-      for (const { node } of linesWithin(transaction.docs[index] as Node, from, to)) lines.add(node.attrs.blockId)
+      for (const { node } of linesWithin(transaction.docs[index] as Node, from, to))
+        lines.set(node.attrs.blockId, false)
     })
+  }
+  if (lines.size === 0) return lines
+  const { doc } = transaction
+  for (const { node } of linesWithin(doc, 0, doc.content.size)) {
+    if (lines.has(node.attrs.blockId)) lines.set(node.attrs.blockId, true)
   }
   return lines
 }
