@@ -15,6 +15,8 @@ import { parseImageRotation } from './schema/image'
 import { videoElementHtml, videoToMarkdownHtml } from './schema/video'
 
 const blockMarker = / \^blk_[\w-]+$/
+/** Stands for a dollar sign while HTML is written. */
+const formulaDelimiter = '\uE036'
 const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
 interface MarkdownOptions {
@@ -243,15 +245,18 @@ function rawHtml(element: HTMLElement, omitsTag = false): string {
     box.nextElementSibling?.querySelector('p')?.prepend(isDone ? '☑ ' : '☐ ')
     box.remove()
   }
-  // Markdown viewers recognize formulas only by dollar signs.
+  // Markdown viewers recognize formulas only by dollar signs, so all others are encoded.
   for (const formula of copy.querySelectorAll<HTMLElement>('[data-latex]')) {
-    const delimiter = formula.matches('[data-math-block]') ? '$$' : '$'
+    const delimiter = formulaDelimiter.repeat(formula.matches('[data-math-block]') ? 2 : 1)
     formula.textContent = delimiter + (formula.dataset.latex ?? '').replace(/\s+/g, ' ') + delimiter
   }
   for (const { lastChild } of copy.querySelectorAll('pre > code')) {
     if (lastChild?.nodeType === 3) lastChild.textContent = withoutLastBreak(lastChild)
   }
-  return (omitsTag ? copy.innerHTML : copy.outerHTML).trim().replaceAll('\n', '&#10;')
+  return (omitsTag ? copy.innerHTML : copy.outerHTML)
+    .trim()
+    .replace(/[\n$]|\\(?=<)/g, (character) => `&#${character.charCodeAt(0)};`)
+    .replaceAll(formulaDelimiter, '$')
 }
 
 /** Removes the invisible line break at the end of code. */

@@ -104,7 +104,7 @@ export function writeInline(nodes: readonly Node[], container: InlineContainer =
   const text = writeLines(nodes, { container, hasDollars })
   if (!isForFiles) return text
   const start = container !== 'text' ? '# ' : parent?.closest('li') ? '- ' : ''
-  return removeUnneededEscapes(text, { start, keeps: row ? '$' : '' })
+  return removeUnneededEscapes(text, { start, keeps: row ? '$\\' : '' })
 }
 
 function writeLines(nodes: readonly Node[], context: InlineContext): string {
@@ -250,8 +250,7 @@ function escapeText(node: Node, context: InlineContext, text = node.nodeValue ??
 }
 
 /** Parsers exclude punctuation at the end of a URL if a blank follows. */
-const endsUrl = (textAfter: string, node: Node) =>
-  /^[)?.,:]*(?:\s|$)/.test(textAfter || textBeside(node, 'nextSibling'))
+const endsUrl = (textAfter: string, node: Node) => /^[)?.,:]*(?:\s|$)/.test(textAfter + textBeside(node, 'nextSibling'))
 
 /** Whether parsers would create the same link from its bare text. */
 function isAutolink(link: Element): boolean {
@@ -310,7 +309,10 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
     if (isElement(sibling) && sibling.hasAttribute('data-math-inline')) return '$'
     // Parsers replace note links with a placeholder before they look for emphasis. It counts as a letter.
     if (isElement(sibling) && isNoteLink(sibling)) return '字'
-    return isElement(sibling) && !isAutolink(sibling) ? '<' : (sibling.textContent ?? '')
+    if (isElement(sibling) && !isAutolink(sibling)) return '<'
+    const text = sibling.textContent ?? ''
+    // Whether punctuation ends a URL depends on what follows it.
+    return side === 'nextSibling' && /^[)?.,:]+$/.test(text) ? text + textBeside(sibling, side) : text
   }
   return ''
 }
@@ -341,7 +343,9 @@ function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): s
 function followsFormatting({ previousSibling: previous, parentElement: parent }: Element): boolean {
   if (!previous) return !!parent && isAutolink(parent) && followsFormatting(parent)
   const last = isElement(previous) && isAutolink(previous) ? previous.lastChild : previous
-  return /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(last?.nodeName ?? '') && !/\s$/.test(last?.textContent ?? '')
+  if (!last || !isElement(last) || !/^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(last.nodeName)) return false
+  // Blanks inside these elements stay before the delimiter.
+  return !/\s$/.test(last.textContent) || last.querySelector('u, span, mark, code') !== null
 }
 
 /** Whether the text has a `~` or `=` next to the delimiters, which must be exactly two characters. */

@@ -18,8 +18,8 @@ export function removeUnneededEscapes(text: string, { start = '', keeps: kept = 
   const candidates = [...text.matchAll(escapes)].filter(({ 0: written, index }) => {
     if (!written.startsWith('\\')) return true
     const rest = text.slice(index, index + 100)
-    // Without its own escape, a backslash would escape the next one.
-    if (rest.startsWith('\\\\\\')) return false
+    // Without its own escape, a backslash would escape the next one, or a link.
+    if (/^\\\\[\\[]/.test(rest)) return false
     const lineStart = /(?:^|\n)([^\n]{0,12})$/.exec(text.slice(Math.max(0, index - 13), index))?.[1]
     const isNumber = /^\s{0,3}\d+$/.test(lineStart ?? '') && /^\\[.)]\s/.test(rest)
     const isStart = lineStart !== undefined && !lineStart.trim() && atLineStart.test(text.slice(index, index + 1000))

@@ -247,6 +247,8 @@ test('separates consecutive code spans', () => {
 test.each([
   ['a number in a title', '![1.50](/a "007") [a](https://a.b "1.50")'],
   ['a highlight around code', 'a ==`b`== c'],
+  ['a footnote behind the full stop of a URL', 'see <https://a.b/c>.[^1]\n\n[^1]: why'],
+  ['underlined italics with a blank before bold text', '*<u>a </u>*<strong>b</strong>'],
   ['bold text in a note link', `see [one **two**](note:${noteId})`],
   ['an exclamation mark before a note link', `Now\\![[note:${noteId}|the plan]] holds.`],
   ['backticks in the text of note links', `[[note:${noteId}|a \` b]] and [[note:${noteId}|c \`d\`]]`],

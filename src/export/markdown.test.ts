@@ -16,6 +16,11 @@ it.each([
   ['<p>a[^1]</p><p>[^1]: b</p><p><a href="/c">[^1] `</a></p>', 'a\\[^1]\n\n\\[^1]: b\n\n[\\[^1\\] \\`](/c)'],
   ['<p data-block-id="blk_123456" style="text-align:center">- x</p>', '<p style="text-align:center">- x</p>'],
   ['<p>one<br>two</p>', 'one  \ntwo'],
+  [
+    '<p>C:\\<a href="note:0a1b2c3d-1111-4222-8333-444455556666">jam</a></p>',
+    'C:\\\\[[note:0a1b2c3d-1111-4222-8333-444455556666|jam]]',
+  ],
+  ['<table><tr><th>C:\\<br>D:\\</th></tr></table>', '| C:\\\\<br>D:\\\\ |\n| --- |'],
   ['<ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p>done</p></li></ul>', '- [x] done'],
   ['<p><mark>word</mark></p>', '==word=='],
   ['<img src="/a.png" width="120" alt="a">', '<img src="/a.png" alt="a" width="120" />'],

@@ -1,4 +1,5 @@
 import { monospaceFonts } from './copiedCode'
+import { wordListItems } from './wordLists'
 
 /** Elements that plain text can't represent. If the HTML has any, it is used, even if the text looks like code. */
 const structureSelector =
@@ -16,7 +17,7 @@ export function hasStructure(content: HTMLElement, html: string, text: string): 
   const hasPartialCodeOrTable = [...content.querySelectorAll('pre, table')].some(({ textContent }) => {
     return textContent?.trim() !== content.textContent?.trim()
   })
-  return !!isSheet || hasPartialCodeOrTable || content.querySelector(structureSelector) !== null
+  return !!isSheet || hasPartialCodeOrTable || content.querySelector(`${structureSelector},${wordListItems}`) !== null
 }
 
 /**
@@ -37,7 +38,9 @@ export function hasFormattedWords(content: HTMLElement): boolean {
 }
 
 function isInCode(element: Element): boolean {
-  if (element.closest('pre, code, [style*="white-space: pre;"], [style*="white-space:pre;"]')) return true
+  if (element.closest('pre, code')) return true
+  // Online word processors write `white-space:pre;white-space:pre-wrap`.
+  if (element.closest<HTMLElement>('[style*="white-space"]')?.style?.whiteSpace === 'pre') return true
   const fontElement = element.closest<HTMLElement>('[style*="font-family"], [style*="font:"]')
   return monospaceFonts.test(fontElement?.style?.fontFamily ?? '')
 }

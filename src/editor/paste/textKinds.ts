@@ -13,6 +13,9 @@ const codePatterns = [
   /\w\([^()]*\)\s*[;{]?\s*$/,
 ]
 
+/** "b) the seller delivers;", or at least five plain words. Shorter lines may be code: "export default App;" */
+const clause = /^\s*(?:(?:[•·◦▪*–-]|\(?\w{1,3}[.)])\s[^=({<]*|(?:\p{L}\p{Ll}*,?\s+){4,}\p{Ll}+);\s*$/u
+
 /** The length is limited to avoid quadratic run time in texts with many opening brackets. */
 const linkOrImage = /(?:!\[[^[\]]*\]|(?<!!)\[[^[\]]+\])\(\S{1,2000}?(?:\s+"[^"]{0,2000}")?\)/
 
@@ -30,7 +33,9 @@ export function looksLikeCode(text: string): boolean {
   const characters = text.replace(/\s/g, '').length
   if (characters === 0 || (text.match(cjk)?.length ?? 0) / characters > 0.2) return false
   const lines = text.replace(highlight, '').split('\n')
-  const points = lines.map((line) => codePatterns.filter((pattern) => pattern.test(line)).length)
+  const points = lines.map((line) =>
+    clause.test(line) ? 0 : codePatterns.filter((pattern) => pattern.test(line)).length,
+  )
   return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
 }
 

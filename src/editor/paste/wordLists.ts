@@ -15,11 +15,13 @@ const chineseUnits: Record<string, number> = { 十: 10, 拾: 10, 百: 100, 佰: 
 const chineseDigits = [...chineseNumbers, ...Object.keys(chineseUnits)].join('').replaceAll(' ', '')
 const numberPattern = new RegExp(`\\d+(?:st|nd|rd|th)?|[a-z]+|[${chineseDigits}]+`, 'gi')
 
+export const wordListItems = 'p[style*="mso-list"]'
+
 /** Word writes list items as paragraphs: label as text, level as `mso-list`. Items keep their numbers. */
 export function buildWordLists(root: Element): void {
   /** The current list and its parents, outermost first. */
   let lists: { element: Element; level: number }[] = []
-  for (const paragraph of root.querySelectorAll('p[style*="mso-list"]')) {
+  for (const paragraph of root.querySelectorAll(wordListItems)) {
     const level = Number(/mso-list:[^;]*\blevel(\d)/i.exec(paragraph.getAttribute('style') ?? '')?.[1])
     if (!level) continue
     const marker = paragraph.querySelector('[style*="mso-list"]')

@@ -272,6 +272,7 @@ export function readNoteTitle(properties: string): string {
 /** Returns the first heading, or else the first paragraph or the file name. */
 export function deriveDocxTitle(html: string, fallback: string): string {
   const body = parseInertHtml(html)
+  for (const element of body.querySelectorAll('br')) element.replaceWith(' ')
   const heading = [...body.querySelectorAll('h1, h2')].find(({ textContent }) => trimSpaces(textContent))
   const title = [heading?.textContent, body.querySelector('p')?.textContent, fallback].map(trimSpaces).find(Boolean)
   return (title || t('wordImport.untitled')).slice(0, heading ? 120 : 60)

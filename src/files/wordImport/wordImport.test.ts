@@ -66,6 +66,7 @@ it('creates plain text with one line for each block and without scripts', () => 
     '<h2> A  title\n</h2><p>one</p><ul><li>two<ul><li>three</li></ul></li></ul><p>10<sup>2</sup><br>x</p><pre>if a:\n  b()</pre>'
   expect(htmlPlainText(html)).toBe('A title\none\ntwo\nthree\n10²\nx\nif a:\nb()')
   expect(deriveDocxTitle(html, 'file')).toBe('A title')
+  expect(deriveDocxTitle('<h1>Garden<br>Plan</h1>', 'file')).toBe('Garden Plan')
   expect(deriveDocxTitle(`<p>${'x'.repeat(80)}</p>`, 'file')).toHaveLength(60)
   expect(deriveDocxTitle('<p><img></p>', 'file')).toBe('file')
   expect(htmlToRichTextJson('<p><a href="javascript:alert(1)">x</a></p>')).not.toContain('javascript')

@@ -24,6 +24,7 @@ const note = doc(
     { type: 'taskItem', attrs: { checked: true }, content: [p('seven')] },
     block('taskItem', p('eight')),
   ),
+  { type: 'paragraph', content: [bold('wait:')] },
 )
 
 /** As the editor copies it, and the browser hands it on. With `breaks` the selection begins at the end of the line before, and ends in the next. */
@@ -44,6 +45,7 @@ const image = '<img src="/api/attachments/1" alt="" width="320" />'
 
 it.each([
   ['one', 'three', 'a [] b', 'a [one **two** three] b'],
+  ['wait:', 'wait:', '他说[]吧', '他说[<strong>wait:</strong>]吧'],
   ['two', ' th', 'a []', 'a [**two** th]'],
   [' three', 'four', 'a[]b', `a[ three\n\n${image}\n\nfour]b`],
   [' 2*3', '2*3', 'a[]', 'a[ 2*3]'],
@@ -121,7 +123,7 @@ it.each([
   ['a tag', '<div dir="ltr">leaves at <b>9:40</b></div>', 'leaves at **9:40**'],
   [
     'a weight, as in online word processors',
-    '<b style="font-weight:normal;" id="docs-internal-guid-1"><p dir="ltr"><span style="font-size:11pt;font-family:Arial,sans-serif;font-weight:400;font-style:normal;">leaves at </span><span style="font-size:11pt;font-family:Arial,sans-serif;font-weight:700;font-style:normal;">9:40</span></p></b>',
+    '<b style="font-weight:normal;" id="docs-internal-guid-1"><p dir="ltr"><span style="font-size:11pt;font-family:Arial,sans-serif;font-weight:400;font-style:normal;">leaves at </span><span style="font-size:11pt;font-family:Arial,sans-serif;font-weight:700;font-style:normal;white-space:pre;white-space:pre-wrap;">9:40</span></p></b>',
     'leaves at **9:40**',
   ],
   [
@@ -145,11 +147,19 @@ it.each([
     '<p>leaves at 9:40<a class="sdfootnoteanc" name="sdfootnote1anc" href="#sdfootnote1sym"><sup>1</sup></a></p><div id="sdfootnote1"><p class="sdfootnote"><a class="sdfootnotesym" name="sdfootnote1sym" href="#sdfootnote1anc">1</a>50 km</p></div>',
     'leaves at 9:40[^1]\n\n[^1]: 50 km\n\n',
   ],
-])('words of a page that are marked by %s', async (_, html, expected) => {
+  [
+    'the numbers of a word processor’s list',
+    [1, 2, 3]
+      .map((n) => `<p class=MsoNormal style='mso-list:l0 level1 lfo1'><i style='mso-list:Ignore'>${n}.</i>tea</p>`)
+      .join('\n'),
+    '1. tea\n2. tea\n3. tea',
+    '1.\ttea\n2.\ttea\n3.\ttea',
+  ],
+])('words of a page that are marked by %s', async (_, html, expected, text = 'leaves at 9:40') => {
   const places = createInsertAnchors()
   const view = new EditorView({ extensions: [places.extension, copiedHtmlHandlers(places)], parent: document.body })
   onTestFinished(() => view.destroy())
-  const data: Record<string, string> = { 'text/html': html, 'text/plain': 'leaves at 9:40' }
+  const data: Record<string, string> = { 'text/html': html, 'text/plain': text }
   const clipboardData = { getData: (type: string) => data[type] ?? '' }
   view.contentDOM.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
   await expect.poll(() => view.state.doc.toString()).toBe(expected)

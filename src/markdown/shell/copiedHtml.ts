@@ -31,7 +31,10 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   const leadingSpace = /^[ \t]/.test(firstElement.textContent ?? '') && !isLineStart ? ' ' : ''
   const trailingSpace = /[ \t]$/.test(container.lastElementChild?.textContent ?? '') ? ' ' : ''
   const isInline = !isAfterBlock && !(isLineStart && isLineEnd)
-  if (first === last && isInline && isSingleLine(first)) return leadingSpace + lineToMarkdown(first) + trailingSpace
+  if (first === last && isInline && isSingleLine(first)) {
+    const [start, end] = [!leadingSpace && /[\p{L}\p{N}]$/u.test(line), !trailingSpace && /^[\p{L}\p{N}]/u.test(after)]
+    return leadingSpace + lineToMarkdown(first, start ? 'x' : '', end ? 'x' : '') + trailingSpace
+  }
 
   let text = toMarkdown(blocks)
   let outerContainers = containers
@@ -85,10 +88,16 @@ function isSingleLine({ type, content = [] }: RichTextNode): boolean {
   return type === 'codeBlock' ? !content.some(({ text }) => text?.includes('\n')) : /^(?:paragraph|heading)$/.test(type)
 }
 
-/** Returns the Markdown of a single line. Text without formatting isn't escaped. */
-function lineToMarkdown({ content = [] }: RichTextNode): string {
+/**
+ * Returns the Markdown of a single line. Text without formatting isn't escaped. `start` and `end` stand for adjacent
+ * letters, next to which `**` may not work.
+ */
+function lineToMarkdown({ content = [] }: RichTextNode, start: string, end: string): string {
   const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
-  return isPlain ? content.map(({ text }) => text).join('') : toMarkdown([{ type: 'paragraph', content }])
+  if (isPlain) return content.map(({ text }) => text).join('')
+  const letters = (text: string): RichTextNode[] => (text ? [{ type: 'text', text }] : [])
+  const markdown = toMarkdown([{ type: 'paragraph', content: [...letters(start), ...content, ...letters(end)] }])
+  return markdown.slice(start.length, markdown.length - end.length)
 }
 
 function toMarkdown(content: RichTextNode[]): string {

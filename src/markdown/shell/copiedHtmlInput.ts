@@ -12,6 +12,7 @@ import { hasFormattedWords, hasStructure } from '@/editor/paste/htmlStructure'
 import { listLocalPictures } from '@/editor/paste/pastedImages'
 import { findSingleCell } from '@/editor/paste/singleCell'
 import { looksLikeMarkdown } from '@/editor/paste/textKinds'
+import { wordListItems } from '@/editor/paste/wordLists'
 import { t } from '@/i18n'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { wait } from '@/lib/wait'
@@ -90,7 +91,8 @@ function isFormattedHtml(html: string, text: string): boolean {
   return isFormatted && !findSingleCell(body) && !(looksLikeMarkdown(text) && hasNoBlocks(body))
 }
 
-const hasNoBlocks = (body: HTMLElement) => !body.querySelector('h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,table')
+const hasNoBlocks = (body: HTMLElement) =>
+  !body.querySelector(`h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,table,${wordListItems}`)
 
 /** Whether a position is in code. Checks the text itself, because large notes have no syntax tree. */
 function isInCode({ state: { doc } }: EditorView, position: number): boolean {

@@ -269,8 +269,11 @@ it.each<[string, [content: string | object, ...marks: object[]][]]>([
   }
 })
 
-it('shows formulas in tables that Markdown stores as HTML', () => {
+it('shows formulas and dollar signs in tables that Markdown stores as HTML', () => {
+  const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
   const math = [
+    line('Price ($)'),
+    line('Sum ($)'),
     { type: 'paragraph', content: [{ type: 'mathInline', attrs: { latex: 'x' } }] },
     { type: 'mathBlock', attrs: { latex: 'y\nz' } },
   ]
@@ -278,7 +281,7 @@ it('shows formulas in tables that Markdown stores as HTML', () => {
   const table = { type: 'table', content: [{ type: 'tableRow', content: [cell] }] }
   const markdown = tiptapJsonToMarkdown({ type: 'doc', content: [table] })
   for (const [name, read] of Object.entries(renderers))
-    expect(describeVisible(read(markdown)), name).toBe('| ƒ(x) ƒ(y z)')
+    expect(describeVisible(read(markdown)), name).toBe('| Price ($) Sum ($) ƒ(x) ƒ(y z)')
 })
 
 const deepList = Array.from({ length: 600 }, (_, level) => `${'  '.repeat(level)}- words\n`).join('')
