@@ -68,6 +68,11 @@ describe('the note editor', () => {
     expect(editableState(liveEditor()).get()).toBe(false)
   })
 
+  it('keeps the node views when it is mounted again', () => {
+    mount(doc({ type: 'paragraph', content: [{ type: 'image', attrs: { src: 'data:,' } }] }))
+    expect(document.querySelector('.resizable-image-wrapper')).not.toBeNull()
+  })
+
   it('selects the whole text of a read-only note with Ctrl+A', () => {
     vi.spyOn(Element.prototype, 'getClientRects').mockReturnValue([{}] as unknown as DOMRectList)
     const formula = { type: 'mathBlock', attrs: { latex: 'a' } }

@@ -53,6 +53,8 @@ export const blockIds = blockId.extend({
           }
           keepFormerIds(ids, transactions, before.doc, after.doc)
           const repair = after.tr.step(new BlockIdStep(ids)).setMeta('addToHistory', false)
+          // Otherwise Tiptap would clear selected blank lines again, with their ids, and so on forever.
+          repair.setMeta('preventClearDocument', true)
           checkedDocument = repair.doc
           return repair
         },

@@ -49,9 +49,9 @@ export function createEditor({ session, content, editable, onDocumentChange }: E
 }
 
 class NoteEditor extends Editor {
-  /** Mounting the editor redraws all node views for React components; skipped if there are none. */
+  /** Mounting redraws all node views for React components; skipped if there are none. Unmounting has removed them all. */
   override createNodeViews() {
-    if (awaitsComponents(this)) super.createNodeViews()
+    if (awaitsComponents(this) || !this.view.props.nodeViews?.image) super.createNodeViews()
   }
 }
 

@@ -1,15 +1,12 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
 import { canJoin } from '@tiptap/pm/transform'
 
-/** Joins adjacent lists of the same kind after a command. */
-export function joinAdjacentLists(editor: Editor | null | undefined): boolean {
-  if (!editor || editor.isDestroyed) return false
-  const { doc, tr } = editor.state
-  const boundaries = findJoinableListBoundaries(doc)
-  if (boundaries.length === 0) return false
-  for (const position of boundaries.reverse()) tr.join(position)
-  editor.view.dispatch(tr)
+/** Joins adjacent lists of the same kind, as the last command of a chain that has changed something. */
+export function joinAdjacentLists({ tr }: { tr: Transaction }): boolean {
+  if (!tr.docChanged) return false
+  for (const position of findJoinableListBoundaries(tr.doc).reverse()) tr.join(position)
   return true
 }
 
@@ -36,14 +33,8 @@ function isSameAttrs(a: object | null | undefined, b: object | null | undefined)
   return JSON.stringify(a ?? {}) === JSON.stringify(b ?? {})
 }
 
-export function toggleBulletListAndJoin(editor: Editor): boolean {
-  const hasRun = editor.chain().focus().toggleBulletList().run()
-  if (hasRun) joinAdjacentLists(editor)
-  return hasRun
-}
+export const toggleBulletListAndJoin = (editor: Editor): boolean =>
+  editor.chain().focus().toggleBulletList().command(joinAdjacentLists).run()
 
-export function toggleOrderedListAndJoin(editor: Editor): boolean {
-  const hasRun = editor.chain().focus().toggleOrderedList().run()
-  if (hasRun) joinAdjacentLists(editor)
-  return hasRun
-}
+export const toggleOrderedListAndJoin = (editor: Editor): boolean =>
+  editor.chain().focus().toggleOrderedList().command(joinAdjacentLists).run()

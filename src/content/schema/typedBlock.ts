@@ -8,6 +8,12 @@ import { Selection, type Transaction } from '@tiptap/pm/state'
 export function replaceTypedText(transaction: Transaction, from: number, to: number, block: Node): number {
   transaction.delete(from, to)
   const caret = transaction.doc.resolve(from)
+  if (!caret.parent.isTextblock) {
+    // The cursor is between two blocks.
+    transaction.insert(from, block)
+    setCaretAfter(transaction, from + block.nodeSize)
+    return from
+  }
   const container = caret.node(-1)
   const index = caret.index(-1)
   let start = caret.after()

@@ -1,6 +1,6 @@
 import { commands, Extension, getNodeType } from '@tiptap/core'
 import { Fragment, type Node, type NodeRange, type NodeType } from '@tiptap/pm/model'
-import { AllSelection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { TextSelection, type Transaction } from '@tiptap/pm/state'
 
 /* Converts the selection to one list; Tiptap's own command would nest existing lists below the paragraph above. */
 export const mergeIntoList = Extension.create({
@@ -57,7 +57,7 @@ function replaceRange(tr: Transaction, { start, end }: NodeRange, list: Node): v
     return { index: textBlocks(tr.doc, start, position).length - 1, parentOffset }
   })
   tr.replaceWith(start, end, list)
-  if (selection instanceof AllSelection) return
+  if (!(selection instanceof TextSelection)) return
   const blocks = textBlocks(tr.doc, start, start + list.nodeSize)
   const [anchor, head] = ends.map(({ index, parentOffset }) => (blocks[index] ?? start) + 1 + parentOffset)
   tr.setSelection(TextSelection.between(tr.doc.resolve(anchor ?? start), tr.doc.resolve(head ?? start)))

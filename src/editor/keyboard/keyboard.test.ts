@@ -1,4 +1,5 @@
 import type { Editor, JSONContent } from '@tiptap/core'
+import { CellSelection } from '@tiptap/pm/tables'
 import { describe, expect, it, vi } from 'vitest'
 import { toggleBulletListAndJoin } from '../joinLists'
 import { block, doc, openEditor, outline, p, press, select, type } from '../testEditor'
@@ -50,11 +51,41 @@ describe('Tab', () => {
     expect(outline(editor)).toBe('codeBlock("a\\n  b\\n\\n     c\\nd")')
     for (let times = 0; times < 2; times += 1) press(editor, 'Tab', { shiftKey: true })
     expect(outline(editor)).toBe('codeBlock("a\\nb\\n\\n c\\nd")')
+    select(editor, 'd', true)
+    press(editor, 'Tab')
+    expect(outline(editor)).toBe('codeBlock("a\\nb\\n\\n c\\n  d")')
+  })
+
+  it('indents selected code blocks without replacing their text', () => {
+    const { editor } = openEditor(doc(code('a'), code('b')))
+    editor.commands.selectAll()
+    click(editor)
+    press(editor, 'Tab')
+    expect(outline(editor)).toBe('codeBlock("a"), codeBlock("b")')
+  })
+
+  it('does not freeze the editor if only blank lines are selected', () => {
+    const { editor } = openEditor(doc(p(), p()))
+    editor.commands.setTextSelection({ from: 1, to: 3 })
+    click(editor)
+    press(editor, 'Tab')
+    expect(outline(editor)).toBe('paragraph, paragraph')
   })
 
   it.each([
     ['a bullet', 1, 'bulletList(listItem(a, bulletList(listItem(b))))', list('bulletList', p('a'), p('b'))],
-    ['a bullet below a task', -1, 'taskList(taskItem(a, b))', list('taskList', [p('a'), list('bulletList', p('b'))])],
+    [
+      'a bullet below a task',
+      -1,
+      'taskList(taskItem(a), taskItem(b))',
+      list('taskList', [p('a'), list('bulletList', p('b'))]),
+    ],
+    [
+      'a task between others below a bullet',
+      -1,
+      'bulletList(listItem(a, taskList(taskItem(c))), listItem(b, e, taskList(taskItem(d)), f))',
+      list('bulletList', [p('a'), list('taskList', p('c'), [p('b'), p('e')], p('d')), p('f')]),
+    ],
     [
       'a task below a bullet',
       1,
@@ -67,6 +98,21 @@ describe('Tab', () => {
     click(editor)
     press(editor, 'Tab', { shiftKey: direction < 0 })
     expect(outline(editor).replace(/paragraph\("(\w)"\)/g, '$1')).toBe(expected)
+  })
+
+  it('moves selected items of different kinds in one step, not the item around them', () => {
+    const tasks = list('taskList', [p('b'), list('bulletList', p('c'))], [p('d'), list('bulletList', p('e'))], p('f'))
+    const { editor } = openEditor(doc(list('bulletList', [p('a'), tasks, list('bulletList', p('g'))])))
+    const before = outline(editor)
+    select(editor, 'c')
+    const { from } = editor.state.selection
+    select(editor, 'd')
+    editor.commands.setTextSelection({ from, to: editor.state.selection.to })
+    click(editor)
+    press(editor, 'Tab', { shiftKey: true })
+    expect(editor.state.doc.firstChild?.childCount).toBe(3)
+    editor.commands.undo()
+    expect(outline(editor)).toBe(before)
   })
 })
 
@@ -89,6 +135,13 @@ it('Backspace at the start of a block removes its indentation, then the heading'
   expect(outline(editor)).toBe('paragraph("a")')
 })
 
+it('Delete at the end of the text keeps the footnote below', () => {
+  const { editor } = openEditor(doc(p('a'), { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'b' } }))
+  editor.commands.setTextSelection(2)
+  press(editor, 'Delete', { keyCode: 46 })
+  expect(outline(editor)).toBe('paragraph("a"), footnoteDefinition')
+})
+
 it('Enter splits a list item, and leaves the list if the item is empty', () => {
   const { editor } = openEditor(doc(block('bulletList', item(p('a')))))
   editor.commands.focus('end')
@@ -96,6 +149,15 @@ it('Enter splits a list item, and leaves the list if the item is empty', () => {
   expect(outline(editor)).toBe('bulletList(listItem(paragraph("a")), listItem(paragraph))')
   press(editor, 'Enter')
   expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"))), paragraph')
+})
+
+it('Enter on an empty bullet below a task begins the next task', () => {
+  const { editor } = openEditor(doc(list('taskList', [p('a'), list('bulletList', p('b'), p())])))
+  editor.commands.focus('end')
+  press(editor, 'Enter')
+  expect(outline(editor)).toBe(
+    'taskList(taskItem(paragraph("a"), bulletList(listItem(paragraph("b")))), taskItem(paragraph))',
+  )
 })
 
 it('Enter in code always adds a new line', () => {
@@ -198,6 +260,14 @@ describe('paragraphs and lists that are selected together', () => {
     const now = editor.state
     expect(now.doc.textBetween(now.selection.from, now.selection.to, ' ')).toBe(content)
   })
+})
+
+it('the blocks of a selected cell become one list', () => {
+  const cell = block('tableCell', block('taskList', block('taskItem', p('a'))), p('b'))
+  const { editor } = openEditor(doc(block('table', block('tableRow', cell))))
+  editor.view.dispatch(editor.state.tr.setSelection(CellSelection.create(editor.state.doc, 2)))
+  editor.commands.toggleBulletList()
+  expect(outline(editor)).toContain('tableCell(bulletList(listItem(paragraph("a")), listItem(paragraph("b"))))')
 })
 
 const table = block('table', block('tableRow', block('tableCell', p('one')), block('tableCell', p('two'))))

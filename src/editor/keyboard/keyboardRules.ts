@@ -6,8 +6,8 @@ import { watchTabIndentation } from '@/lib/watchTabIndentation'
 import { detectShortcutPlatform, isApplicationKey } from '@/shell/shortcuts'
 import { toggleCodeBlockMerged } from '../commands/insertBlocks'
 import type { EditorSession } from '../editorSession'
-import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
+import { findListItem, moveListItem } from '../moveListItem'
 import { leaveSelectedNode } from './typeAfterSelectedNode'
 
 /** In ms. After this time, ProseMirror has finished handling a click into the text. */
@@ -23,6 +23,7 @@ export function createKeyboardExtension(session: EditorSession) {
     addKeyboardShortcuts() {
       return {
         Backspace: ({ editor }) => leaveIndentOrHeading(editor),
+        Delete: ({ editor }) => selectFootnoteBelow(editor),
         Tab: ({ editor }) => indentByKey(editor, 1),
         'Shift-Tab': ({ editor }) => indentByKey(editor, -1),
         Enter: ({ editor }) =>
@@ -146,23 +147,19 @@ function leaveIndentOrHeading(editor: Editor): boolean {
   return true
 }
 
-function indentByKey(editor: Editor, direction: 1 | -1): boolean {
-  if (editor.isActive('table')) return false
-  if (editor.isActive('codeBlock')) return indentCode(editor, direction)
-  const type = findListItem(editor.state.selection)?.type
-  if (!type) return editor.chain().focus().changeIndent(direction).run()
-  const hasMoved = direction > 0 ? editor.commands.sinkListItem(type) : editor.commands.liftListItem(type)
-  if (hasMoved && type.name === 'listItem') joinAdjacentLists(editor)
-  return true
+/** Delete at the end of the text selects the first footnote; it would be deleted otherwise. */
+function selectFootnoteBelow({ state, commands }: Editor): boolean {
+  const { $from } = state.selection
+  const below = $from.parent.isTextblock && $from.parentOffset > 0 && state.doc.nodeAt($from.after())
+  return !!below && below.type.name === 'footnoteDefinition' && commands.selectNodeForward()
 }
 
-/** The innermost item: tasks can contain bullets, and bullets tasks. */
-function findListItem({ $from }: Selection): Node | undefined {
-  for (let depth = $from.depth; depth > 0; depth -= 1) {
-    const node = $from.node(depth)
-    if (node.type.name === 'listItem' || node.type.name === 'taskItem') return node
-  }
-  return undefined
+function indentByKey(editor: Editor, direction: 1 | -1): boolean {
+  if (editor.isActive('table')) return false
+  const { $from, $to } = editor.state.selection
+  if ($from.parent.type.name === 'codeBlock' && $from.sameParent($to)) return indentCode(editor, direction)
+  if (moveListItem(editor, direction) || findListItem(editor.state.selection)) return true
+  return editor.chain().focus().changeIndent(direction).run()
 }
 
 /** Inserts two spaces at the caret, or indents all selected lines. */
@@ -171,14 +168,12 @@ function indentCode(editor: Editor, direction: 1 | -1): boolean {
   const { $from, $to, empty } = selection
   const code = $from.parent
   const [from, to] = [$from.parentOffset, $to.parentOffset]
-  const hasLines = $to.parent === code && code.textBetween(from, to).includes('\n')
-  if (direction > 0 && !hasLines) return editor.commands.insertContent(codeIndent)
+  if (direction > 0 && empty) return editor.commands.insertContent(codeIndent)
   if (empty) {
     const blanks = / {0,2}$/.exec(code.textBetween(Math.max(0, from - 2), from))?.[0].length ?? 0
     editor.view.dispatch(tr.delete($from.pos - blanks, $from.pos))
     return true
   }
-  if ($to.parent !== code) return false
   for (const { index, 0: line, 1: blanks = '' } of [...code.textContent.matchAll(/^( {0,2}).*/gm)].reverse()) {
     if (!line || index >= to || index + line.length < from) continue
     const start = $from.start() + index
@@ -217,9 +212,8 @@ function insertCodeBlockNewline(view: EditorView): boolean {
 
 function splitListItem(editor: Editor): boolean {
   const { selection } = editor.state
-  const item = selection.empty && findListItem(selection)
+  const item = selection.empty && findListItem(selection)?.node
   if (!item) return false
   const isEmpty = item.childCount === 1 && !item.textContent && item.firstChild?.content.size === 0
-  const chain = editor.chain().focus()
-  return isEmpty ? chain.liftListItem(item.type).run() : chain.splitListItem(item.type).run()
+  return isEmpty ? moveListItem(editor, -1) : editor.chain().focus().splitListItem(item.type).run()
 }

@@ -1,4 +1,5 @@
 import type { Editor, JSONContent } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { expect, it } from 'vitest'
 import { insertDivider, insertEmptyMathBlock, insertTableOfSize } from '../commands/insertBlocks'
 import type { EditorSession } from '../editorSession'
@@ -66,6 +67,13 @@ it.each([
   editor.commands.selectAll()
   insert(session)
   expect(outline(editor)).toMatch(/"one".*"two"/)
+})
+
+it('inserts a formula above a divider that begins the note', () => {
+  const { editor, session } = openEditor(doc({ type: 'horizontalRule' }))
+  editor.view.dispatch(editor.state.tr.setSelection(new GapCursor(editor.state.doc.resolve(0))))
+  insertEmptyMathBlock(session)
+  expect(outline(editor)).toBe('mathBlock, paragraph, horizontalRule')
 })
 
 it('a letter typed after Backspace behind a table keeps the table', () => {

@@ -9,6 +9,7 @@ import { api } from '@/api'
 import { startI18n } from '@/i18n'
 import { codeBlock, footnoteDefinition, footnoteReference, mathBlock, mathInline, video } from '.'
 import { ChoiceList } from './code/ChoiceList'
+import { MermaidZoomViewer } from './code/MermaidZoomViewer'
 import { footnoteNumberOf } from './footnotes/footnoteNumbers'
 import { onInPlaceDraft, saveInPlaceDraft } from './useEditInPlace'
 
@@ -65,6 +66,15 @@ it('chooses a language without the mouse', async () => {
   await userEvent.keyboard('CSS{ArrowUp}{Enter}')
   await userEvent.keyboard('x{Enter}')
   expect(onChoose.mock.calls).toEqual([['javascript'], ['scss']])
+})
+
+it('keeps keys from the text behind an enlarged diagram, and returns the focus to it', async () => {
+  const text = render(<textarea />).container.querySelector('textarea')
+  text?.focus()
+  const { getByRole, unmount } = render(<MermaidZoomViewer svg="" onClose={() => {}} />)
+  expect(getByRole('dialog').contains(document.activeElement)).toBe(true)
+  unmount()
+  await vi.waitFor(() => expect(document.activeElement).toBe(text))
 })
 
 it('places the caret in a new code block before its toolbar is rendered', async () => {

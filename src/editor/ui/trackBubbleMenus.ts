@@ -182,6 +182,8 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   surface.addEventListener('mouseout', left, { signal })
   window.addEventListener('pointerup', onPointerUp, { signal })
   window.addEventListener('pointercancel', onPointerUp, { signal })
+  // The drag may have moved nothing.
+  window.addEventListener('dragend', updateSoon, { signal })
   window.addEventListener('scroll', onScrollOrResize, { capture: true, signal })
   window.addEventListener('resize', onScrollOrResize, { signal })
   return () => {

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { clamp } from '@/lib/clamp'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
+import { useReturnFocusFromField } from '@/ui/returnFocus'
 import '@/editor/texts'
 
 interface Zoom {
@@ -37,6 +38,7 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
     }))
 
   useLayer(true, onClose)
+  useReturnFocusFromField()
   useEffect(() => {
     const keys: Record<string, () => void> = {
       '+': () => changeScale(0.2),
@@ -63,6 +65,8 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
 
   useEffect(() => {
     const element = stage.current
+    // Keys must not reach the text behind the diagram.
+    element?.focus()
     /** Not passive, so that `preventDefault` can keep the page from scrolling. */
     const onWheel = (event: WheelEvent) => {
       event.preventDefault()
@@ -84,12 +88,13 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons and keys do the same */}
       <div
         ref={stage}
+        tabIndex={-1}
         onPointerDown={startDrag}
         onPointerMove={(event) => drag && setZoom({ ...zoom, x: event.clientX - drag.x, y: event.clientY - drag.y })}
         onPointerUp={() => setDrag(null)}
         onPointerCancel={() => setDrag(null)}
         onDoubleClick={() => setZoom(initialZoom)}
-        className="mermaid-zoom-stage"
+        className="mermaid-zoom-stage outline-none"
       >
         <div
           // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised by the caller

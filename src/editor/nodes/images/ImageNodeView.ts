@@ -8,6 +8,7 @@ import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image
 import { layOutFrame } from '@/content/sidewaysPictures'
 import { t } from '@/i18n'
 import { clamp } from '@/lib/clamp'
+import { isServerOffline } from '@/lib/serverOffline'
 import { editableState } from '../../editableState'
 import { isEditorWritable } from '../../isEditorWritable'
 import { isHttpUrl } from '../../links'
@@ -154,6 +155,8 @@ class ImageNodeView implements NodeView {
   }
 
   private onLoadError(): void {
+    // The note may have been closed meanwhile.
+    if (!this.isMounted) return
     const { source } = this
     const resolved = resolveAttachmentUrl(source)
     if (!this.objectUrl && isOwnAttachment(resolved)) {
@@ -165,6 +168,8 @@ class ImageNodeView implements NodeView {
   }
 
   private showFailure(): void {
+    this.stopObserving()
+    this.stopObserving = isServerOffline.subscribe(() => isServerOffline.get() || this.load())
     const statusElement = this.showStatus('image-node-failed', t('image.loadFailed'))
     const { alt, title } = this.node.attrs
     // Addresses of our own files mean nothing to users; a web address may contain a typing error.
@@ -260,6 +265,7 @@ class ImageNodeView implements NodeView {
   }
 
   destroy(): void {
+    this.isMounted = false
     this.loadId += 1
     this.deselect()
     this.stopObserving()

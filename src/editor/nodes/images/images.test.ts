@@ -1,6 +1,7 @@
 import { NodeSelection } from '@tiptap/pm/state'
 import { expect, it, vi } from 'vitest'
 import { imageTransformCss } from '@/content/schema/image'
+import { isServerOffline } from '@/lib/serverOffline'
 import { doc, openEditor } from '../../testEditor'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
 import { flipSelectedImage, resizeSelectedImage, rotateSelectedImage } from './imageTransforms'
@@ -108,4 +109,28 @@ it.each([
   expect(note.querySelector('small')?.textContent).toBe(message)
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
+})
+
+it('an image that failed to load is requested again once the server is reachable', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const fetchImage = vi.fn(async () => new Response('', { status: 502 }))
+  vi.stubGlobal('fetch', fetchImage)
+  isServerOffline.set(true)
+  const { editor } = picture({ src: '/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d' })
+  const findNotice = () => editor.view.dom.querySelector('.image-node-failed')
+  await vi.waitUntil(findNotice)
+  const requestCount = fetchImage.mock.calls.length
+  isServerOffline.set(false)
+  expect(findNotice()).toBeNull()
+  await vi.waitUntil(() => fetchImage.mock.calls.length > requestCount)
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+it('an image that fails after its note was closed is not waiting for the server', () => {
+  const { editor } = picture({ src: 'https://example.com/late.png' })
+  const wrapper = editor.view.dom.querySelector('.resizable-image-wrapper')
+  editor.destroy()
+  wrapper?.querySelector('img')?.dispatchEvent(new Event('error'))
+  expect(wrapper?.querySelector('.image-node-failed')).toBeNull()
 })
