@@ -304,9 +304,9 @@ it('a click in the live preview puts the caret at the clicked letter, and other 
   await expect.poll(stored, { timeout: 15_000 }).toBe(expected.replace('**bel§', '**bel§¶'))
 })
 
-it('in the live preview, typing over selected lines replaces only these, also with an input method', async () => {
+it('in the live preview, typing over selected lines or below code changes nothing else, also with an input method', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
-  const content = 'top\n\nstart\n\n# One\nfirst\n\n- a\n- b\n\nlast'
+  const content = 'top\n\nstart\n\n# One\nfirst\n\n- a\n- b\n\n```\nx\n\n```\n'
   const body = { notebookId: notebook?.id, title: 'Lines', content, contentText: content, contentFormat: 'markdown' }
   const { id } = await world.request<Note>('/notes', { method: 'POST', body })
   const page = await world.open()
@@ -322,13 +322,20 @@ it('in the live preview, typing over selected lines replaces only these, also wi
   await page.keyboard.type('re')
   await selectLine('restart')
   await page.keyboard.type('xy')
-  await selectLine('b')
   const devTools = await page.context().newCDPSession(page)
-  for (const text of ['n', 'ni']) {
-    await devTools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const compose = async () => {
+    for (const text of ['n', 'ni']) {
+      await devTools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+    }
+    await devTools.send('Input.insertText', { text: '你' })
   }
-  await devTools.send('Input.insertText', { text: '你' })
+  await selectLine('b')
+  await compose()
+  await page.keyboard.press('Control+End')
+  await compose()
+  await page.keyboard.type('\n```\ny\n\n\n')
+  await compose()
   await expect
     .poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 })
-    .toBe('xy\n# One\nfirst\n\n- a\n你\nlast')
+    .toBe('xy\n# One\nfirst\n\n- a\n你\n```\nx\n\n```\n你\n```\ny\n\n\n你')
 })

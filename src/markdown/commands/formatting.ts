@@ -18,8 +18,8 @@ const numberPrefix = /^\d+\.\s+/
 const quotePrefix = '> '
 /** In milliseconds. Usually, the text around the caret is already parsed. */
 const maxParseTime = 1000
-/** Syntax of quotes, headings, lists and tasks at the start of a line. Inline formatting begins after it. */
-const blockPrefixes = /^(?:[ \t]*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/
+/** Syntax of quotes, headings, lists and tasks before the first text of a line. Inline formatting begins after it. */
+const blockPrefixes = /^(?:\s*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*\s*(?:\[[ xX]\]\s+)?/
 
 /** Focuses the editor after the click on a button has been handled. */
 export function focusAfterClick(view: EditorView): void {
@@ -34,7 +34,7 @@ export const toggleStrikethrough = toggleWrap('~~')
 export const toggleUnderline = toggleWrap('<u>', '</u>')
 export const toggleInlineCode = toggleWrap('`')
 
-/** Adds delimiters around each selected range, or removes them. */
+/** Adds delimiters around each selected range without the white space at its ends, or removes them. */
 function toggleWrap(opening: string, closing = opening): MarkdownCommand {
   return (view) => {
     const { state } = view
@@ -50,10 +50,14 @@ function toggleWrap(opening: string, closing = opening): MarkdownCommand {
       }
     }
     const change = state.changeByRange((range) => {
-      const { to } = range
-      const line = state.doc.lineAt(range.from)
-      const start = line.from + (blockPrefixes.exec(line.text)?.[0].length ?? 0)
-      const from = range.from < start && start < to ? start : range.from
+      const selected = state.sliceDoc(range.from, range.to)
+      const trimmed = selected.trim() || selected
+      const trimmedFrom = range.from + selected.indexOf(trimmed)
+      const to = trimmedFrom + trimmed.length
+      const line = state.doc.lineAt(trimmedFrom)
+      const lines = state.sliceDoc(line.from, state.doc.lineAt(to).to)
+      const start = line.from + (blockPrefixes.exec(lines)?.[0].length ?? 0)
+      const from = trimmedFrom < start && start < to ? start : trimmedFrom
       const text = state.sliceDoc(from, to)
       const before = state.sliceDoc(line.from, from)
       const after = state.sliceDoc(to, state.doc.lineAt(to).to)
@@ -182,12 +186,17 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
     const fence = createFence(text)
     const opening = `${followsBlankLine ? '' : '\n'}${fence}\n`
     // Inside the fence, a block marker would be code, so it is moved below.
-    const marker = findBlockMarkers(text).at(-1)
-    const insert = `${opening}${stripBlockMarkers(text)}\n${fence}\n${marker ? `^${marker.blockId}\n` : ''}`
+    const markers = findBlockMarkers(text)
+    const closing = `\n${fence}\n${markers.length > 0 ? `^${markers.at(-1)?.blockId}\n` : ''}`
     const mapPosition = (position: number) =>
       first.from + opening.length + stripBlockMarkers(text.slice(0, position - first.from)).length
     view.dispatch({
-      changes: { from: first.from, to: last.to, insert },
+      // Not one change for all of it: redo couldn't restore a selection inside of replaced text.
+      changes: [
+        { from: first.from, insert: opening },
+        ...markers.map((marker) => ({ from: first.from + marker.from, to: first.from + marker.to })),
+        { from: last.to, insert: closing },
+      ],
       selection: { anchor: mapPosition(anchor), head: mapPosition(head) },
       userEvent: 'input.format',
       scrollIntoView: true,

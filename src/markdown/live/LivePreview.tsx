@@ -75,13 +75,17 @@ const Block = memo(function Block({ view, element, markdown, definitions, editab
     [view],
   )
   return (
-    <MarkdownPreview
-      compact
-      markdown={markdown}
-      definitions={definitions}
-      onAnchor={scrollToAnchor}
-      onTaskCheckboxChange={editable ? toggleTask : undefined}
-      className="cm-live-preview-render"
-    />
+    <>
+      <MarkdownPreview
+        compact
+        markdown={markdown}
+        definitions={definitions}
+        onAnchor={scrollToAnchor}
+        onTaskCheckboxChange={editable ? toggleTask : undefined}
+        className="cm-live-preview-render"
+      />
+      {/* Without text here, Chrome would misplace text that is composed below code with a blank line at its end. */}
+      {editable && <span className="sr-only">{'\u200b'}</span>}
+    </>
   )
 })

@@ -37,6 +37,7 @@ it.each([
   ['a heading with its attributes', '# a\n{: .x}\n\nb', ['# a\n{: .x}', 'b']],
   ['a formula over blank lines', '$$\na\n\nb\n$$\n\nc $$ d', ['$$\na\n\nb\n$$', 'c $$ d']],
   ['an element over blank lines', '<details>\n\n- a\n\n</details>\n\nb', ['<details>\n\n- a\n\n</details>', 'b']],
+  ['code that is not closed, with the blank lines after it', '```\na\n\n', ['```\na\n\n']],
   ['definitions', '[a]: x\n\n[^b]: x\n\n[^c]: x y', ['[^b]: x', '[^c]: x y']],
 ])('draws %s', (_, text, expected) => {
   expect(blocksOf(EditorState.create({ doc: text, extensions: language }))).toEqual(expected)

@@ -52,7 +52,7 @@ function isRendered({ name, from }: Node, doc: Text): boolean {
 
 function getLineRange(node: Node, doc: Text): Range {
   const first = doc.lineAt(node.from)
-  let last = doc.lineAt(node.to - 1)
+  let last = doc.lineAt(node.to)
   const isQuote = quoteLine.test(first.text)
   while (last.number < doc.lines) {
     const { text } = doc.line(last.number + 1)

@@ -4,6 +4,7 @@ import {
   historyField,
   historyKeymap,
   indentWithTab,
+  insertBlankLine,
   redo,
   toggleBlockComment,
   toggleComment,
@@ -12,7 +13,7 @@ import {
 import { insertNewlineContinueMarkupCommand, markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { indentOnInput, syntaxTree } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
-import { Compartment, EditorState, type Extension, Prec, Text } from '@codemirror/state'
+import { Compartment, EditorSelection, EditorState, type Extension, Prec, Text } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder, ViewPlugin } from '@codemirror/view'
 import type { SyntaxNode } from '@lezer/common'
 import { watchTabIndentation } from '@/lib/watchTabIndentation'
@@ -47,6 +48,14 @@ const redoKey = { key: 'Mod-Shift-z', run: redo, preventDefault: true }
 
 /** Without the commands for comments, which would hide text. */
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
+
+/** Begins a new line below the selection. The library alone would delete selected lines below an empty one. */
+const addLineBelow: Command = (view) => {
+  const { ranges, mainIndex } = view.state.selection
+  const carets = ranges.map(({ to }) => EditorSelection.cursor(to))
+  view.dispatch({ selection: EditorSelection.create(carets, mainIndex) })
+  return insertBlankLine(view)
+}
 
 const tabFocusMode = ViewPlugin.define((view) => ({
   destroy: watchTabIndentation(view.contentDOM, (isIndenting) => view.setTabFocusMode(!isIndenting)),
@@ -143,7 +152,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       extensions,
       // Cells of other notes are handled by the caller.
       pastedCell,
-      keymap.of([...proseKeymap, tableCells, listIndentation, indentWithTab]),
+      keymap.of([{ key: 'Mod-Enter', run: addLineBelow }, ...proseKeymap, tableCells, listIndentation, indentWithTab]),
       tabFocusMode,
     ],
   })
@@ -156,6 +165,8 @@ function editability(editable: boolean): Extension {
   return [
     EditorView.editable.of(editable),
     EditorState.readOnly.of(!editable),
+    // The keys for Markdown lists change read-only texts, too.
+    EditorState.changeFilter.of((change) => editable || !(change.isUserEvent('input') || change.isUserEvent('delete'))),
     // A read-only text can still be focused, for searching and copying with the keyboard.
     editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
   ]

@@ -45,15 +45,15 @@ const markersField = StateField.define<Markers>({
       const fencePattern = /^[ \t]{0,3}(?:`{3}|~{3})/m
       if (fencePattern.test(old) || fencePattern.test(text)) isStale = true
       const count = countMarkers(text)
-      if (count === 0 && countMarkers(old) === 0) return
+      const oldCount = countMarkers(old)
+      if (count === 0 && oldCount === 0) return
       let unchanged = 0
       ranges.between(Math.max(0, first.from - 1), last.to, (from, to) => {
         const isWhole = /^\s*\^blk_[\w-]+[ \t]*$/.test(newDoc.sliceString(from, to))
         if (isWhole && newDoc.lineAt(to).to === to && to > first.from) unchanged += 1
       })
-      if (unchanged !== count || first.number !== last.number || startState.doc.lineAt(toA).number !== before.number) {
-        isStale = true
-      }
+      const isOneLine = first.number === last.number && startState.doc.lineAt(toA).number === before.number
+      if (unchanged !== count || oldCount !== count || !isOneLine) isStale = true
     })
     return isStale ? readMarkers(newDoc) : { ranges, decorations: markers.decorations.map(changes) }
   },
@@ -149,7 +149,7 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
     if (before && isSpaceKept) from -= 1
     const rest = newDoc.sliceString(to, lineOfMarker.to)
     const hadText = startState.sliceDoc(startState.doc.lineAt(markerRange.from).from, markerRange.from).trim() !== ''
-    const hasText = newDoc.sliceString(newDoc.lineAt(from).from, from).trim() !== ''
+    const hasText = newDoc.sliceString(originalLine.from, from).trim() !== ''
     if (isPushedDown) repairs.push({ from, to }, { from: originalLine.to, insert: marker })
     else if (rest.trim()) {
       repairs.push({ from, to })

@@ -1,11 +1,13 @@
+import { redo, undo } from '@codemirror/commands'
 import { expect, it, onTestFinished } from 'vitest'
+import { toggleCodeFence } from '../commands/formatting'
 import { createLocalTextSource, createMarkdownView } from './createView'
 
-function open(text: string) {
+function open(text: string, editable = true) {
   const view = createMarkdownView({
     parent: document.body,
     source: createLocalTextSource(text),
-    editable: true,
+    editable,
     isDark: false,
     placeholder: '',
     extensions: [],
@@ -25,6 +27,31 @@ it.each(['- one', '1. one', '- [ ] one', '- one\n- two'])('Enter twice ends a li
   press('Enter', 13)
   // The empty line separates the following text from the last item.
   expect(view.state.doc.toString()).toBe(`${text}\n\n`)
+})
+
+it.each([
+  ['Enter', 13, '- one'],
+  ['Enter', 13, '- one\n- '],
+  ['Backspace', 8, '- one\n- '],
+])('%s leaves a read-only list unchanged', (key, keyCode, text) => {
+  const { view, press } = open(text, false)
+  view.dispatch({ selection: { anchor: text.length } })
+  press(key, keyCode)
+  expect(view.state.doc.toString()).toBe(text)
+})
+
+it('Ctrl+Enter keeps the selected lines', () => {
+  const { view, press } = open('\none\ntwo\nthree')
+  view.dispatch({ selection: { anchor: 0, head: 6 } })
+  press('Enter', 13, { ctrlKey: true })
+  expect(view.state.doc.toString()).toBe('\none\ntwo\n\nthree')
+})
+
+it('redo selects the same text in a code block', () => {
+  const { view } = open('one\ntwo')
+  view.dispatch({ selection: { anchor: 1, head: 5 } })
+  for (const run of [toggleCodeFence, undo, redo]) run(view)
+  expect(view.state.update(view.state.replaceSelection('-')).newDoc.toString()).toBe('```\no-wo\n```\n')
 })
 
 it('the key for the shortcut help creates no comment, and Tab indents after typing', () => {

@@ -31,8 +31,14 @@ describe('block markers', () => {
     ['two joined lines keep one', `one${M}\n|two${N}`, '', 1, 'onetwoᴺ'],
     ['it goes with the last word of its line', `[one]${M}\n\ntwo`, '', 0, '\n\ntwo'],
     ['below a fence it stays below', `\`\`\`\na\n\`\`\`|${own}\n\nb`, '\nc', 0, '```\na\n```↵M\nc\n\nb'],
+    ['below a fence it stays when its line is indented', `\`\`\`\na\n\`\`\`\n|${M.trim()}`, ' ', 0, '```\na\n```\nᴹ'],
   ])('%s', (_, before, insert, remove, after) => {
     expect(named(edit(before, insert, remove).doc.toString())).toBe(after)
+  })
+
+  it('leave no hidden text when they are deleted, and all text can still be replaced', () => {
+    const state = edit(`one\n\n[two] ${M}\nthree`, '')
+    expect(state.update({ changes: { from: 0, to: state.doc.length, insert: 'X' } }).newDoc.toString()).toBe('X')
   })
 
   it('are kept when text is cut and pasted within the note, but not copied', () => {
