@@ -42,7 +42,7 @@ export function followPassages(db: Database, noteId: string, from: Text, to: Tex
   if (rows.length === 0) return
   const [before, after] = [readAnchored(from), readAnchored(to)]
   if (!before || !after) return
-  const diff = before.kind === after.kind ? diffTexts(before.text, after.text, after.blockStarts) : null
+  const diff = before.kind === after.kind ? diffTexts(before, after) : null
   const store = db.prepare('UPDATE note_comments SET anchorNow = ?, anchorPast = COALESCE(?, anchorPast) WHERE id = ?')
   let searches = 0
   for (const row of rows) {
@@ -120,7 +120,7 @@ export function restorePassages(db: Database, section: NoteText, to: NoteText, p
 /** Returns a function that maps anchors from a range of one text to a range of another, which only has other links. */
 function anchorMapper([before, fromRange]: [string, TextRange], [after, toRange]: [string, TextRange]) {
   const section = before.slice(fromRange.start, fromRange.end)
-  const diff = diffTexts(section, after.slice(toRange.start, toRange.end))
+  const diff = diffTexts({ text: section }, { text: after.slice(toRange.start, toRange.end) })
   return (anchor: CommentAnchor): CommentAnchor | null => {
     const start = Math.max(0, anchor.start - fromRange.start)
     const end = Math.max(start, anchor.start + anchor.quote.length - fromRange.start)

@@ -124,7 +124,8 @@ function findReplacements(parts: readonly ChangeObject<string>[]): Replacement[]
   return found
 }
 
-function narrowToLines({ position, removed, added }: Replacement): TextChange[] {
+/** One change for each line if both texts have the same number of lines. */
+export function narrowToLines({ position, removed, added }: Replacement): TextChange[] {
   const [old, now] = [splitLines(removed), splitLines(added)]
   const pairs: [string, string][] =
     old.length === now.length ? old.map((line, index) => [line, now[index] ?? '']) : [[removed, added]]

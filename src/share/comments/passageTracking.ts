@@ -14,6 +14,7 @@ interface TrackedPassage {
   serverAnchor: string
   kind: CommentAnchor['editor']
   text: string
+  blockStarts: readonly number[]
   passage: Passage
   /** The text matched the server's anchor exactly. If not, a newer anchor of the server replaces this one. */
   isExact: boolean
@@ -37,7 +38,7 @@ export function locatePassage(surface: CommentEditorSurface, comment: AnchoredCo
 export const currentAnchorOf = (id: string): CommentAnchor | null => tracked.get(id)?.passage.now ?? null
 
 function locate(surface: CommentEditorSurface, id: string, serverAnchor: string): AnchorMatch | null {
-  const { kind, text, editor } = surface
+  const { kind, text, blockStarts, editor } = surface
   if (editor.noteId !== trackedNoteId) {
     tracked.clear()
     trackedNoteId = editor.noteId
@@ -49,7 +50,8 @@ function locate(surface: CommentEditorSurface, id: string, serverAnchor: string)
     return updateTracked(surface, id, last)
   const match = anchor && locateAnchor(surface, anchor)
   const now = match && anchorAt({ ...anchor, editor: kind }, text, match)
-  if (now) tracked.set(id, { serverAnchor, kind, text, passage: { now, past: last?.passage.past ?? [] }, isExact })
+  const passage = { now, past: last?.passage.past ?? [] }
+  if (now) tracked.set(id, { serverAnchor, kind, text, blockStarts, passage, isExact })
   return now && match
 }
 
@@ -65,10 +67,10 @@ function updateTracked(
     const match = now && locateAnchor({ kind, text, blockStarts, readLetters: surface.readLetters }, now)
     passage = { now: match && anchorAt({ ...now, editor: kind }, text, match), past }
   } else if (last.text !== text) {
-    if (lastDiff?.before !== last.text || lastDiff.after !== text) lastDiff = diffTexts(last.text, text, blockStarts)
+    if (lastDiff?.before !== last.text || lastDiff.after !== text) lastDiff = diffTexts(last, { text, blockStarts })
     passage = followPassage(last.passage, lastDiff)
   }
-  tracked.set(id, { ...last, kind, text, passage })
+  tracked.set(id, { ...last, kind, text, blockStarts, passage })
   return passage.now && { start: passage.now.start, end: passage.now.end, exact: false }
 }
 

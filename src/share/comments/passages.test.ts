@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { buildCommentAnchor } from './anchor'
-import { diffTexts, followPassage, type Passage } from './passages'
+import { type BlockText, diffTexts, followPassage, type Passage } from './passages'
 import { relocateAnchorQuote } from './relocate'
 
 /** Brackets mark the passage. */
@@ -19,13 +19,20 @@ function show(text: string, { now }: Passage): string {
   return `${text.slice(0, now.start)}[${text.slice(now.start, end)}]${text.slice(end)}`
 }
 
+/** `¶` separates the blocks of a rich text. */
+function readBlocks(marked: string): BlockText {
+  const blocks = marked.split('¶')
+  return { text: blocks.join(''), blockStarts: blocks.map((_, index) => blocks.slice(0, index).join('').length) }
+}
+
 function follow(first: string, ...texts: readonly string[]): string {
-  let { text, passage } = read(first)
-  for (const next of texts) {
-    passage = followPassage(passage, diffTexts(text, next))
-    text = next
+  let { passage } = read(first.replaceAll('¶', ''))
+  let before = readBlocks(first.replace(/[[\]]/g, ''))
+  for (const next of texts.map(readBlocks)) {
+    passage = followPassage(passage, diffTexts(before, next))
+    before = next
   }
-  return show(text, passage)
+  return show(before.text, passage)
 }
 
 it.each([
@@ -70,9 +77,12 @@ it.each([
   ['a sentence before a new one', 'So: [It was.]', ['So: I', 'So: It is. A'], 'So: [It is.] And on'],
   ['a Chinese sentence', '只有[这些。]其他', ['只有我们的其他', '只有我们的目的其他'], '只有[我们的目的。]其他'],
   ['a line before a new one', '[Old plan]', ['New pl'], '[New plan]\nWe start'],
-  ['a word, but not what follows after a change elsewhere', 'a [b c] d', ['a b x d', 'a b x d!'], 'a [b x] y d!'],
+  ['a word while others write elsewhere', 'a [b c] d', ['a b x d', 'New: a b x d!'], 'New: a [b x y] d!'],
+  ['a word, but not what follows after a change beyond it', 'a [b c] d e', ['a b x d e', 'a b z e'], 'a [b] z y e'],
+  ['a block while others write in the one above', 'Sea.¶[Old plan.]', ['Sea. So¶New'], 'Sea. So it is¶[New house.]'],
+  ['a block before a similar one', '[Costs of the sea]¶At the sea', ['Price¶At the sea'], '[Price of it]¶At the sea'],
 ])('saves do not end the passage while an author types it anew: %s', (_, first, saved, expected) => {
-  expect(follow(first, ...saved, expected.replace(/[[\]]/g, ''))).toBe(expected)
+  expect(follow(first, ...saved, expected.replace(/[[\]]/g, ''))).toBe(expected.replaceAll('¶', ''))
 })
 
 it('follows a passage that is cut and pasted, but never jumps to equal text elsewhere', () => {

@@ -1,5 +1,5 @@
 import { replacedRange } from '@/lib/replacedRange'
-import { type TextChange, wordChanges } from '@/lib/textChanges'
+import { narrowToLines, type TextChange, wordChanges } from '@/lib/textChanges'
 import { readWords } from '@/lib/textWords'
 import { ANCHOR_CONTEXT_LENGTH, type CommentAnchor, trimPassage } from './anchor'
 
@@ -15,12 +15,18 @@ export interface Passage {
   past: readonly CommentAnchor[]
 }
 
+export interface BlockText {
+  text: string
+  /** Rich text: where blocks begin, since nothing separates them in `text`. */
+  blockStarts?: readonly number[]
+}
+
 export interface TextDiff {
   before: string
   after: string
   /** Sorted. Offsets refer to `before`. */
   changes: readonly TextChange[]
-  /** Rich text: where blocks begin in `after`, since nothing separates them there. */
+  /** Where blocks begin in `after`. */
   blockStarts: readonly number[]
   /** Budget for finding deleted passages again, in characters. Shared by all passages of the text. */
   searchBudget: { remaining: number }
@@ -43,22 +49,50 @@ const maxComparisons = 500_000
 /** Characters of context that must match before and after a passage that is found again. */
 const contextLength = 8
 
-export const diffTexts = (before: string, after: string, blockStarts: readonly number[] = []): TextDiff => ({
-  before,
-  after,
-  changes: readChanges(before, after),
-  blockStarts,
+export const diffTexts = (before: BlockText, after: BlockText): TextDiff => ({
+  before: before.text,
+  after: after.text,
+  changes: compareBlocks(before, after),
+  blockStarts: after.blockStarts ?? [],
   searchBudget: { remaining: maxSearchedLength },
 })
+
+/** Compares the texts with line breaks between the blocks. Without them, two words would be read as one. */
+function compareBlocks(before: BlockText, after: BlockText): TextChange[] {
+  const [old, now] = [separateBlocks(before), separateBlocks(after)]
+  let shift = 0
+  return readChanges(old.text, now.text).flatMap(({ from, to, insert }) => {
+    const start = from + shift
+    shift += insert.length - (to - from)
+    const change = {
+      from: old.offsetOf(from),
+      to: old.offsetOf(to),
+      insert: after.text.slice(now.offsetOf(start), now.offsetOf(start + insert.length)),
+    }
+    return change.insert || change.from < change.to ? [change] : []
+  })
+}
+
+/** `offsetOf` maps positions in the result to offsets in the original text. Call it in ascending order. */
+function separateBlocks({ text, blockStarts = [] }: BlockText) {
+  const starts = [...new Set(blockStarts)]
+  let passed = 0
+  return {
+    text: [text.slice(0, starts[0]), ...starts.map((start, index) => text.slice(start, starts[index + 1]))].join('\n'),
+    offsetOf(position: number): number {
+      while ((starts[passed] ?? position) + passed < position) passed += 1
+      return position - passed
+    },
+  }
+}
 
 /** A single insertion or deletion is taken as it is: comparing words could match equal words elsewhere. */
 function readChanges(before: string, after: string): TextChange[] {
   const replaced = replacedRange(before, after)
   if (!replaced.insert || replaced.from === replaced.to) return [alignToWordStart(replaced, before)]
-  return wordChanges(before, after, { remaining: maxComparisons }, maxComparedByWord).map(({ from, to, insert }) => {
-    const trimmed = replacedRange(before.slice(from, to), insert)
-    return { from: from + trimmed.from, to: from + trimmed.to, insert: trimmed.insert }
-  })
+  return wordChanges(before, after, { remaining: maxComparisons }, maxComparedByWord).flatMap(({ from, to, insert }) =>
+    narrowToLines({ position: from, removed: before.slice(from, to), added: insert }),
+  )
 }
 
 /** Shifts a change to the start of a word: deleting "Two " from "Two Three" must not count as deleting "wo T". */
@@ -132,7 +166,7 @@ function moveAnchor(anchor: CommentAnchor, { before, after, changes }: TextDiff)
 
 /**
  * Texts are saved while an author types a passage anew. What is typed at its end belongs to it until the sentence or the
- * block ends, or something else changes.
+ * block ends, or a change reaches beyond the passage. Others may write elsewhere in the text.
  */
 function includeTypedText(
   now: CommentAnchor,
@@ -141,11 +175,12 @@ function includeTypedText(
 ): CommentAnchor {
   const end = now.start + now.quote.length
   const next = end + before.slice(end).search(/[^ ]|$/)
-  const isOnlyChange = changes.every(({ from, to }) => from >= now.start && to <= next)
+  const changesUpToNext = changes.filter(({ from }) => from <= next)
+  const isWithin = changesUpToNext.every(({ from, to }) => to <= now.start || (from >= now.start && to <= next))
   const isEndReplaced = changes.some(({ from, to }) => from < end && to >= end)
-  if (!isOnlyChange || !(isEndReplaced || now.isBeingTyped)) return { ...moved, isBeingTyped: undefined }
+  if (!isWithin || !(isEndReplaced || now.isBeingTyped)) return { ...moved, isBeingTyped: undefined }
   const typedFrom = moved.start + moved.quote.length
-  const typedTo = after.length - (before.length - next)
+  const typedTo = changesUpToNext.reduce((offset, { from, to, insert }) => offset + insert.length - (to - from), next)
   const blockEnd = blockStarts.find((start) => start >= typedFrom) ?? after.length
   const [sentence = ''] =
     /^.*?(?:[.!?](?=\s|$)|[。！？]|$)/m.exec(after.slice(typedFrom, Math.min(typedTo, blockEnd))) ?? []
