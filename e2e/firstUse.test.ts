@@ -78,8 +78,11 @@ it('says that a new note is loading right after the start, and then takes what i
   const releaseEditor = await holdRequests(page, '**/assets/RichText*.js', 'GET')
   await page.reload()
   await page.locator('#app-boot-splash').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
   await page.keyboard.press('Alt+n')
   await page.getByText('Loading note').waitFor()
+  // Too early: these keys neither press "Tasks" again nor move the focus to a field there.
+  await page.keyboard.type(' n')
   releaseFolders()
   releaseEditor()
   await page.getByLabel('Note Title').and(page.locator(':focus')).waitFor()

@@ -8,7 +8,8 @@ import { showConfirmDialog } from '@/shell/feedback'
  * `document`, and then the open note on `window`.
  */
 
-const keyHandlingElements =
+/** The user may be typing in them. */
+export const keyHandlingElements =
   'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="dialog"], [role="menu"]'
 const maxListedTitles = 10
 

@@ -4,8 +4,8 @@ type WritingStart = 'title' | 'text'
 /** The note that the user has created last, until they leave it. `startAt` is cleared once the caret is placed. */
 let newNote: { id: string; startAt: WritingStart | undefined } | null = null
 
-/** Call this after creating a note, before opening it. */
-export function registerNewNote(id: string, startAt: WritingStart): void {
+/** Call this after creating a note, before opening it. Without `startAt`, the focus stays where it is. */
+export function registerNewNote(id: string, startAt?: WritingStart): void {
   newNote = { id, startAt }
 }
 

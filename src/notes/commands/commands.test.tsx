@@ -3,10 +3,14 @@ import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
+import type { Workspace } from '@/api/routes/accounts'
+import { clearCurrentWorkspace, setCurrentWorkspace } from '@/api/session'
 import { on, type SornaEvents } from '@/lib/events'
 import { setEditedInDocument } from '@/offline'
 import { ancestryOf, descendsFrom } from '@/offline/mergeBase/ancestry'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
+import { putWorkspace } from '@/workspace/workspaces'
+import { getInitialCaretTarget } from '../newNote'
 import { getNoteCommandItems, runNoteCommand, useNoteContext } from '.'
 import { createNote } from './createNote'
 import { closeNote, openNote } from './openNote'
@@ -110,6 +114,29 @@ it('creates one note if the user presses again before it opens, and another one 
   expect(create).toHaveBeenCalledOnce()
   await act(press)
   expect(create).toHaveBeenCalledTimes(2)
+})
+
+it('leaves the focus in a field where the user has begun to type before the new note opens', async () => {
+  vi.spyOn(api, 'createNote').mockImplementation(async (fields) => note('new', fields as Partial<Note>))
+  const page = show()
+  const field = document.body.appendChild(document.createElement('input'))
+  await act(async () => {
+    const created = createNote(page.current.context, { id: 'new', notebookId: 'nb', title: 'New' })
+    field.focus()
+    await created
+  })
+  field.remove()
+  expect(getInitialCaretTarget('new')).toBeUndefined()
+})
+
+it('leaves readers of a team where they are, and creates nothing', async () => {
+  putWorkspace({ id: 'team', role: 'viewer' } as Workspace)
+  setCurrentWorkspace('team')
+  const page = show()
+  act(() => page.current.app.setViewMode('tasks'))
+  expect(await act(() => createNote(page.current.context, { title: 'New' }))).toBeNull()
+  expect(page.current.state.viewMode).toBe('tasks')
+  clearCurrentWorkspace()
 })
 
 it('shows a changed flag and title everywhere, and no refused change', async () => {

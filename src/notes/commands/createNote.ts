@@ -6,6 +6,9 @@ import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/errors'
 import { createNoteAtOnce } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { viewsWithEditor } from '@/shell/store'
+import { mayWriteInSpace } from '@/workspace/workspaces'
+import { keyHandlingElements } from '../deleteKey'
 import { findDefaultNotebook } from '../lockedNotebooks'
 import { registerNewNote } from '../newNote'
 import type { NoteContext } from './context'
@@ -49,6 +52,7 @@ async function createAndOpenNote(
 ): Promise<Note | null> {
   try {
     const workspaceId = getCurrentWorkspace()
+    const { activeElement: origin } = document
     const notebookId =
       fields.notebookId ?? findDefaultNotebook(context.getState())?.id ?? (await loadDefaultNotebook(context))
     if (!notebookId) return null
@@ -56,7 +60,10 @@ async function createAndOpenNote(
     const isFavorite = context.getState().viewMode === 'favorites' ? 1 : 0
     const created = await create({ ...fields, notebookId, isFavorite })
     if (getCurrentWorkspace() !== workspaceId) return created
-    if (!hasText) registerNewNote(created.id, 'title')
+    const { activeElement } = document
+    // On a slow connection, the user may be typing elsewhere by now.
+    const isElsewhere = activeElement !== origin && !!activeElement?.closest(keyHandlingElements)
+    if (!hasText) registerNewNote(created.id, isElsewhere ? undefined : 'title')
     return await showNewNote(context, created, { showsFolderInList, isNew: !hasText })
   } catch (error) {
     console.error('创建笔记失败:', error)
@@ -67,8 +74,11 @@ async function createAndOpenNote(
 
 /** On a slow connection, the folders may still be loading. The pane shows that, and takes no input meanwhile. */
 async function loadDefaultNotebook(context: NoteContext): Promise<string | null> {
-  const { app } = context
+  const { app, getState } = context
+  // Readers stay where they are, and are told why.
+  if (!mayWriteInSpace()) return resolveDefaultNotebook(context)
   const requestId = -1
+  if (!viewsWithEditor.includes(getState().viewMode)) app.setViewMode('all')
   app.beginNoteLoad({ requestId, noteId: '', summary: null, startedAt: Date.now() })
   app.showNoteLoad(requestId)
   app.setMobileView('editor')
