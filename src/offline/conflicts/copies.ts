@@ -9,7 +9,7 @@ import { keepSent, prepareMerge, recallMergeBase, recallTexts } from '../mergeBa
 import { type ConflictCopy, changeQueue, isVersionConflictItem, type OfflineQueueItem } from '../queue/items'
 import { isNoteInaccessible, readNoteFromServer } from '../reading/serverNote'
 import { traceStep } from '../trace'
-import { conflictCopyTitle, deriveConflictCopyId } from './copyId'
+import { conflictCopyTitle, deriveConflictCopyId, withoutCopySuffix } from './copyId'
 
 /*
  * Keeps text that can't be merged in a copy beside the note. Users who edit at the same time share one copy, whose id
@@ -219,7 +219,7 @@ function titleFor(
   { note, local }: UnmergedEdit,
   { blocksBefore, sentFingerprints }: OwnVersion,
 ): string | null {
-  if (title.includes(local.title) || local.title === note?.title) return title
+  if (title.includes(withoutCopySuffix(local.title)) || local.title === note?.title) return title
   const isOwn = blocksBefore === 0 && sentFingerprints.some((mark) => mark.title === fingerprintsOf({ title }).title)
   return isOwn ? conflictCopyTitle(local.title, new Date()) : null
 }

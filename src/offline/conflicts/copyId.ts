@@ -20,7 +20,11 @@ export function deriveConflictCopyId(text: string): string {
   return toVersion4Uuid(bytes)
 }
 
+/** A copy of a conflict copy is named after the original note. */
+export const withoutCopySuffix = (title: string): string =>
+  title.replace(/(?:(?: \(conflict copy|（冲突副本) \d{4}-\d\d-\d\d \d\d:\d\d[)）])+$/, '')
+
 export function conflictCopyTitle(title: string, date: Date): string {
   const time = `${toDateKey(date)} ${toLocalTime(date)}`
-  return t('offline.conflict.copyTitle', { title: title || t('offline.conflict.untitled'), time })
+  return t('offline.conflict.copyTitle', { title: withoutCopySuffix(title) || t('offline.conflict.untitled'), time })
 }

@@ -482,9 +482,12 @@ describe('closing the page', () => {
 describe('a draft of a closed page', () => {
   const draft = { noteId: 'n1', editorMode: 'tiptap' as const, title: 'Title', contentText: '', savedAt: Date.now() }
 
-  async function openWithDraft(content: string, discards: boolean) {
+  async function openWithDraft(content: string, discards: boolean, newTitle?: string) {
     const before = await openPage()
-    before.saveDraft({ ...draft, content, baseVersion: 1 })
+    if (newTitle) await before.api.getNote(rich('n1', 'old').id)
+    const title = newTitle && { title: newTitle, isTitleAlone: true as const }
+    before.saveDraft({ ...draft, content, baseVersion: 1, ...title })
+    if (newTitle) server.change('n1', { title: newTitle })
     const slot = Object.keys(localStorage).find((key) => key.startsWith('sorna-draft-n1')) ?? ''
     localStorage.setItem(slot, (localStorage.getItem(slot) ?? '').replace(before.pageId, 'a-closed-page'))
     vi.doMock('@/shell/feedback', async (original) => ({
@@ -509,6 +512,10 @@ describe('a draft of a closed page', () => {
     expect(pane.controller.isEditable).toBe(true)
     expect(server.texts()).toEqual([shown])
     expect(page.loadDraft('n1')).toBeNull()
+  })
+
+  it('with a title that the server has by now is not asked about', async () => {
+    expect((await openWithDraft('old, written differently', false, 'Plan')).asked).toBe(0)
   })
 
   it('is merged before the text is shown, and is sent to the server at once', async () => {
@@ -859,7 +866,8 @@ describe('converting', () => {
       expect(server.texts()).toEqual(['one\n\ntwo', inBlocks('a:one,mine b:two')])
     })
     await pane.settled()
-    await vi.waitFor(() => expect([server.notes.size, page.countQueuedWrites()]).toEqual([2, 0]))
+    await page.syncNow()
+    expect([server.notes.size, page.countQueuedWrites()]).toEqual([2, 0])
   })
 
   it('on another device does not prevent saving a title that is being typed here', async () => {

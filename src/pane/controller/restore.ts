@@ -181,6 +181,7 @@ type UndeliveredText = { kind: 'delivered'; payload?: undefined } | { kind: 'sen
 async function findUndelivered(draft: NoteDraft, server: Note): Promise<UndeliveredText | null> {
   const { ancestry, title } = draft
   if (isOnlyTitleUnsaved(draft, server)) {
+    if (title === server.title) return { kind: 'delivered' }
     const mergedTitle = mergeNoteTitleUnlessOlder(server, title, draft)
     if (mergedTitle === null || isCompletelyRenamed(ancestry?.base?.titleText ?? '', server.title)) return null
     return mergedTitle === server.title ? { kind: 'delivered' } : { kind: 'send', payload: { title: mergedTitle } }
