@@ -11,7 +11,7 @@ import { isSameSpace, noteKey } from './notes/tree'
 import { parseJson } from './requests/json'
 import type { Auth } from './rights/auth'
 import type { Scheduler } from './scheduling/scheduler'
-import type { Access, Resource, SignedInUser, Space } from './types'
+import type { Access, NodeKey, Resource, SignedInUser, Space } from './types'
 
 interface Connection {
   id: string
@@ -163,11 +163,16 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       publish(folder, 'notes:imported', message)
     },
     /** Users who could read the node only at its old position have lost access to it. `treeParent`: the old parent. */
-    publishMoved(moved: Resource & { treeParent: Resource['node'] }) {
+    publishMoved(moved: Resource & { node: NodeKey; treeParent: Resource['node'] }) {
       const readers = new Set(readersOf(moved))
       const former = [...readersOf({ ...moved, node: moved.treeParent })].filter((page) => !readers.has(page))
       sendTo(readers, 'notes:imported', { reason: 'tree-changed' })
       sendTo(former, 'notes:imported', { reason: 'rights-changed' })
+      publishers.publishLocksChanged(moved.node)
+    },
+    /** The node was moved, or its password has changed. Locked folders are closed to users who joined a publication. */
+    publishLocksChanged(node: NodeKey) {
+      for (const userId of access.joinedAround(node)) publishers.publishRightsChanged(userId)
     },
     publishRightsChanged(userId: string) {
       sendTo(connectionsOf(userId), 'notes:imported', { reason: 'rights-changed' })

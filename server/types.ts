@@ -148,6 +148,7 @@ export interface Access extends FeatureAccess {
   pathOf(node: NodeKey | null): NodeKey[]
   isDenied(userId: string, node: NodeKey): boolean
   isBehindPassword(node: NodeKey): boolean
+  joinedAround(node: NodeKey): string[]
   mayReadComments(user: Principal, resource: Resource): boolean
   readersOf(resource: Resource): (userId: string) => boolean
   rowFilter(

@@ -196,6 +196,30 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /**
+   * Gives the members who joined a publication what it offers now, except roles that were set by hand. Like `join`, never
+   * restores rights that were withdrawn. Returns the users to notify.
+   */
+  function updateJoined(
+    { node }: StoredNotebook,
+    offeredBefore: Right | undefined,
+    { invitation, ...offer }: Omit<Offer, 'source'>,
+  ): string[] {
+    const joined = "node = @node AND kind = 'member' AND source = 'publication'"
+    const members = db.prepare(`SELECT userId, right FROM node_grants WHERE ${joined}`).all({ node })
+    const update = db.prepare(
+      `UPDATE node_grants SET right = @right, mayDownload = @mayDownload, mayReshare = @mayReshare
+       WHERE ${joined} AND userId = @userId`,
+    )
+    return (members as { userId: string; right: Right }[]).map(({ userId, right }) => {
+      const isLimited = limits.limitedRight(userId, invitation, offer.right) !== offer.right
+      const isWithdrawn = isLimited && hasRight(offer.right, right)
+      const keepsRight = right !== offeredBefore || isWithdrawn
+      update.run({ ...offer, ...(keepsRight && { right }), node, userId })
+      return userId
+    })
+  }
+
+  /**
    * Removes the members who joined through a link that is closed now. Other links still work for them. Keeps grants
    * that give less than the folder above: removing those would extend the rights. Returns the users to notify.
    */
@@ -261,6 +285,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
     join,
     changeRights,
     remove,
+    updateJoined,
     removeJoined,
     notify,
   }

@@ -147,17 +147,16 @@ export function promoteChildren(db: Database, key: NodeKey): void {
 
 /**
  * Copies the grants of a node to nodes that leave it, such as its children when it is deleted. Users who had access
- * only through the node lose it. On notes, grants become memberships, since their dialog shows no others. Grants of a
- * publication keep their source, because they end at locked folders.
+ * only through the node lose it. So do users who joined its publication, which ends there. On notes, grants become
+ * memberships, since their dialog shows no others.
  */
 export function copyGrants(db: Database, key: NodeKey, moved: readonly NodeKey[]): void {
   const [, ...above] = pathOf(db, key)
   // MATERIALIZED: the grants are selected once, not for each of thousands of nodes. Sorted rows are inserted faster.
   db.prepare(
     `WITH kept AS MATERIALIZED (
-       SELECT userId, kind, right, mayDownload, mayReshare, isAway, createdAt,
-         IIF(source = 'publication', source, 'direct') AS source FROM node_grants AS given
-       WHERE node = @key
+       SELECT userId, kind, right, mayDownload, mayReshare, isAway, createdAt FROM node_grants AS given
+       WHERE node = @key AND source <> 'publication'
          AND (kind = 'override' OR NOT EXISTS (
            SELECT 1 FROM node_grants WHERE userId = given.userId AND node = @key AND kind = 'override'))
          AND (right = 'none' OR isAway = 1
@@ -170,8 +169,8 @@ export function copyGrants(db: Database, key: NodeKey, moved: readonly NodeKey[]
        SELECT value AS node, value LIKE 'note:%' AS isNote FROM json_each(@moved) ORDER BY value
      ),
      decided AS MATERIALIZED (SELECT userId, node FROM node_grants WHERE node IN (SELECT node FROM moved))
-     INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, isAway, createdAt, source)
-     SELECT node, userId, IIF(isNote, 'member', kind), right, mayDownload, mayReshare, isAway, createdAt, source
+     INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, isAway, createdAt)
+     SELECT node, userId, IIF(isNote, 'member', kind), right, mayDownload, mayReshare, isAway, createdAt
      FROM moved CROSS JOIN kept WHERE (userId, node) NOT IN (SELECT userId, node FROM decided)`,
   ).run({ key, moved: JSON.stringify(moved), above: JSON.stringify(above) })
 }

@@ -87,7 +87,7 @@ it('applies ownership first, then the nearest grant, then the role', () => {
   for (const [user, node, right] of cases) expect([user, node, rightOn(user, node)]).toEqual([user, node, right])
 })
 
-it('ends the rights of a publication at locked folders, but no others', () => {
+it('lets a publication only add to the rights of its users, and nothing in locked folders', () => {
   const join = (user: string, node: string, right: Right) => {
     grant(user, node, right)
     db.prepare("UPDATE node_grants SET source = 'publication' WHERE userId = ? AND node = ?").run(user, node)
@@ -98,6 +98,9 @@ it('ends the rights of a publication at locked folders, but no others', () => {
   join('editor', 'notebook:team2', 'read')
   grant('commenter', 'notebook:team1', 'maintain')
   join('commenter', 'notebook:team2', 'write')
+  join('admin', 'notebook:team2', 'comment')
+  grant('admin', 'notebook:team3', 'read', 'override')
+  grant('admin', 'notebook:team4', 'none', 'override')
   type Rights = (Right | undefined)[]
   const cases: [locked: string[], user: string, onNotes: Rights][] = [
     [[], 'stranger', [undefined, 'write', 'write', 'comment']],
@@ -105,8 +108,9 @@ it('ends the rights of a publication at locked folders, but no others', () => {
     [['team2', 'team4'], 'stranger', [undefined, undefined, undefined, 'comment']],
     [['team1'], 'stranger', [undefined, undefined, undefined, 'comment']],
     [['team3'], 'viewer', ['read', 'write', 'read', 'read']],
-    [['team3'], 'editor', ['maintain', 'read', 'read', 'read']],
-    [['team3'], 'commenter', ['maintain', 'write', 'write', 'write']],
+    [['team3'], 'editor', ['maintain', 'maintain', 'maintain', 'maintain']],
+    [['team3'], 'commenter', ['maintain', 'maintain', 'maintain', 'maintain']],
+    [['team1'], 'admin', ['manage', 'manage', 'read', undefined]],
   ]
   for (const [locked, user, onNotes] of cases) {
     db.prepare("UPDATE notebooks SET passwordHash = IIF(id IN (SELECT value FROM json_each(?)), 'x', NULL)").run(
@@ -118,6 +122,9 @@ it('ends the rights of a publication at locked folders, but no others', () => {
       onNotes,
     ])
   }
+  db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id = 'team3'")
+  const note = resources.find(({ node }) => node === 'note:team3')!
+  expect(['stranger', 'viewer'].map((id) => access.mayReadComments({ id }, note))).toEqual([false, true])
 })
 
 it('limits access tokens to their folders and the rights of their user, and excludes locked folders', () => {

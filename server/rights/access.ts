@@ -5,7 +5,7 @@ import type { WorkspaceRole } from '@/api/routes/accounts'
 import { groupBy } from '@/lib/groupBy'
 import { resourcesWithFile } from '../files/fileUses'
 import { forbidden, HttpError, notFound } from '../httpError'
-import { selectPath, spaceFilter, spaceIdOf, splitNodeKey } from '../notes/tree'
+import { selectPath, spaceFilter, spaceIdOf, splitNodeKey, subtree } from '../notes/tree'
 import {
   type Access,
   type Database,
@@ -72,6 +72,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
      ORDER BY kind = 'override' DESC LIMIT 1`,
   )
   const findJoined = db.prepare("SELECT node FROM node_grants WHERE userId = ? AND source = 'publication'").pluck()
+  const findJoinedUsers = db
+    .prepare(
+      `SELECT DISTINCT userId FROM node_grants
+       WHERE source = 'publication' AND node IN (SELECT value FROM json_each(?))`,
+    )
+    .pluck()
   const findGrantsOn = db.prepare(
     `SELECT userId, node, right, mayDownload, mayReshare, source FROM ${activeGrants} WHERE node = ?
      ORDER BY kind = 'override' DESC`,
@@ -124,14 +130,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return path.flatMap((key) => (findGrant.get(userId, key) as SourcedGrant | undefined) ?? [])
   }
 
-  /** The grant on the node, or else on its nearest ancestor that has one. */
-  function nearestGrant(userId: string, node: NodeKey | null): SourcedGrant | undefined {
-    return hasGrants.get(userId) ? grantsAlong(userId, pathOf(node))[0] : undefined
-  }
-
   /**
-   * Owners have all rights. For others, the nearest grant counts, then the role in the workspace. A publication grants
-   * nothing in locked folders: users who joined it keep the rights there that they also have without it.
+   * Owners have all rights. For others, the nearest grant counts, then the role in the workspace. A publication only
+   * adds to the rights that users have without it, and gives nothing in locked folders.
    */
   function decideRights(
     userId: string,
@@ -144,8 +145,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
     if (grant) {
       const granted = rightsOfGrant(grant, space.workspaceId !== null)
-      if (grant.source !== 'publication' || !path.some(isLocked)) return granted
-      return commonRights(granted, decideRights(userId, space, role, further, path))
+      if (grant.source !== 'publication') return granted
+      const others = decideRights(userId, space, role, further, path)
+      return path.some(isLocked) ? others : combinedRights(granted, others)
     }
     const right = role && rightOfRole[role as WorkspaceRole]
     return right ? { right, mayDownload: true, mayReshare: hasRight(right, 'write') } : undefined
@@ -160,8 +162,12 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return above.some(isLocked)
   }
 
+  /** Users who joined a publication of the node, or of one above or below it. */
+  const joinedAround = (node: NodeKey) =>
+    findJoinedUsers.all(JSON.stringify([...pathOf(node), ...subtree(db, node)])) as string[]
+
   /** Whether a grant denies the user access to the node. Share links and imported packages don't override that. */
-  const isDenied = (userId: string, node: NodeKey): boolean => nearestGrant(userId, node)?.right === 'none'
+  const isDenied = (userId: string, node: NodeKey): boolean => grantsAlong(userId, pathOf(node))[0]?.right === 'none'
 
   /** The user's rights, within the limits of their access token, share link or publication. undefined: none. */
   function effectiveRights(user: Principal, resource: Resource): EffectiveRights | undefined {
@@ -174,11 +180,13 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return granted && user.token ? limitByToken(granted, rightsOfToken(user.token, lockedFolders()), node) : granted
   }
 
-  /** All readers of a note see its comments, except users who joined through a read-only publication. */
+  /** All readers of a note see its comments, except users who can read it only through a read-only publication. */
   function mayReadComments(user: Principal, resource: Resource): boolean {
     const granted = effectiveRights(user, resource)
     if (!granted || hasRight(granted.right, 'comment')) return granted !== undefined
-    return nearestGrant(user.id, resource.node)?.source !== 'publication'
+    const invitation = grantsAlong(user.id, pathOf(resource.node)).find(({ source }) => source !== 'publication')
+    if (invitation) return invitation.right !== 'none'
+    return effectiveRights({ id: user.id }, { ...resource, node: null }) !== undefined
   }
 
   /** Rights of a publication's guests. None on nodes that are locked or trashed, nor on their descendants. */
@@ -553,6 +561,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     pathOf,
     isDenied,
     isBehindPassword,
+    joinedAround,
     mayReadComments,
     readersOf,
     rowFilter,
@@ -583,13 +592,13 @@ export interface FolderUnlock {
 export const lockFingerprint = (passwordHash: string): string =>
   createHash('sha256').update(passwordHash).digest('base64url').slice(0, 16)
 
-/** What both allow. */
-function commonRights(a: EffectiveRights | undefined, b: EffectiveRights | undefined): EffectiveRights | undefined {
-  if (!a || !b) return undefined
+/** What either allows. */
+function combinedRights(a: EffectiveRights | undefined, b: EffectiveRights | undefined): EffectiveRights | undefined {
+  if (!a || !b) return a ?? b
   return {
-    right: hasRight(a.right, b.right) ? b.right : a.right,
-    mayDownload: a.mayDownload && b.mayDownload,
-    mayReshare: a.mayReshare && b.mayReshare,
+    right: hasRight(a.right, b.right) ? a.right : b.right,
+    mayDownload: a.mayDownload || b.mayDownload,
+    mayReshare: a.mayReshare || b.mayReshare,
   }
 }
 

@@ -122,8 +122,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       if (!oldRight) throw notFound()
       refuseAccessConflict({ role }, { base: input.base, current: { role: roleOfRight(oldRight) }, fields: [['role']] })
       if (right === 'write' && hasRight(oldRight, 'write')) return
-      const setGrant = db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'")
-      members.changeRights(userId, notebook, () => setGrant.run(right, userId, notebook.node))
+      const ofMember = "WHERE userId = ? AND node = ? AND kind = 'member'"
+      members.changeRights(userId, notebook, () => {
+        db.prepare(`UPDATE node_grants SET right = ? ${ofMember}`).run(right, userId, notebook.node)
+        if (right !== 'read' || !hasRight(rightsOn(userId, notebook)?.right, 'comment')) return
+        // Joined publications only add to the rights from folders above. Assigned roles also limit them.
+        db.prepare(`UPDATE node_grants SET source = 'direct' ${ofMember}`).run(userId, notebook.node)
+      })
       members.requireEffectiveRight(userId, notebook, right)
     })
     members.notify([userId])

@@ -170,9 +170,14 @@ it('transfers a folder with its tags and files, and closes links that would cont
 
 it('lets people leave a folder without gaining other rights', async () => {
   const leave = (visitor: TestClient, id: string) => visitor.ask(at(`members/${id}`), { method: 'DELETE' })
+  const writable = { permission: 'write', allowEdit: true }
+  const { token: publicToken } = (await publish(writable)).body
   await post(ann, at('members'), { userId: benId, role: 'viewer' })
   expect([(await leave(ben, benId)).status, await statusOf(ben, inside)]).toEqual([200, 404])
   expect((await ben.ask<Notebook[]>('/notebooks/shared-with-me')).body).toEqual([])
+  await joinPublic(ben, publicToken)
+  await publish(writable)
+  expect(await members()).toContainEqual(['ben', 'viewer', 'publication'])
 
   // An individual rule remains after the person has left.
   const cidId = await idOf(cid)
@@ -194,6 +199,9 @@ const publish = async (settings: object = {}) =>
 
 const guest = <T = { code: string }>(path: string, key = '', body?: object) =>
   server.visitor(key).ask<T>(`/shared/notebook-public/${path}`, { method: body ? 'POST' : 'GET', body })
+
+const joinPublic = (visitor: TestClient, token: string) =>
+  visitor.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })
 
 const indexed = async () =>
   (await guest<PublicNotebookSummary[]>('index')).body.filter(({ ownerUsername }) => ownerUsername === `ann${turn}`)
@@ -270,7 +278,7 @@ it('asks for the secret; a new secret invalidates access keys and file addresses
   expect([await indexed(), (await guest(`${token}/tree`)).status]).toEqual([[], 401])
   expect((await guest(`${token}/notes/${inside.id}`)).status).toBe(401)
   expect((await guest(`${token}/verify`, '', { secret: 'snow' })).status).toBe(403)
-  expect((await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })).status).toBe(403)
+  expect((await joinPublic(ben, token)).status).toBe(403)
   const key = (await guest<{ accessToken: string }>(`${token}/verify`, '', { secret: 'rain' })).body.accessToken
   const note = (await guest<PublicNote>(`${token}/notes/${inside.id}`, key)).body
   expect([Object.keys(note.accessUrls ?? {}), note.allowDownload]).toEqual([[picture.id], false])
@@ -289,6 +297,20 @@ it('lets readers join with the published rights, and removes them when it is clo
   const path = `/shared/notebook-public/${token}/join`
   expect((await server.visitor().ask(path, { method: 'POST', body: {} })).status).toBe(401)
   expect((await ben.ask(path, { method: 'POST', body: {} })).status).toBe(200)
+  await ben.ask(at(`members/${benId}`), { method: 'DELETE' })
+  expect((await joinPublic(ben, token)).status).toBe(200)
+  await publish({ permission: 'read' })
+  await publish({ permission: 'write', allowEdit: true })
+  expect(await members()).toContainEqual(['ben', 'editor', 'publication'])
+  const page = await ben.listen()
+  await publish({ permission: 'read' })
+  expect(await page.next('notes:imported')).toMatchObject({ reason: 'rights-changed' })
+  page.close()
+  expect(await members()).toContainEqual(['ben', 'viewer', 'publication'])
+  // A role that was set by hand stays.
+  const role = { method: 'PATCH', body: { role: 'editor' } }
+  expect((await ann.ask(at(`members/${await idOf(ben)}`), role)).status).toBe(200)
+  await publish({ permission: 'comment', allowComment: true })
   expect(await members()).toContainEqual(['ben', 'editor', 'publication'])
   await ann.ask(at('publication'), { method: 'DELETE' })
   expect([await statusOf(ben, inside), (await guest(token)).status]).toEqual([404, 404])
@@ -297,19 +319,39 @@ it('lets readers join with the published rights, and removes them when it is clo
   expect(await statusOf(ben, inside)).toBe(404)
 })
 
-it('pages of users who can’t open a moved note any more check their rights', async () => {
+it('a role set by hand limits users who joined the public notebook and may edit the folder above', async () => {
+  await joinPublic(ben, (await publish({ permission: 'write', allowEdit: true })).body.token)
+  await post(ann, `/notebooks/${beside.notebookId}/members`, { userId: benId, role: 'editor' })
+  await ann.ask(at(`members/${benId}`), { method: 'PATCH', body: { role: 'viewer' } })
+  const permissions = async () =>
+    Promise.all([inside, beside].map(async ({ id }) => (await ben.ask<Note>(`/notes/${id}`)).body.permission))
+  expect(await permissions()).toEqual(['read', 'write'])
+  await ann.ask(at('publication'), { method: 'DELETE' })
+  expect(await permissions()).toEqual(['read', 'write'])
+})
+
+it('pages of users who can’t open a moved note or folder any more check their rights', async () => {
   await joinBy(ben, (await invite()).token)
   const page = await ben.listen()
   const parentId = `notebook:${beside.notebookId}`
   await ann.ask(`/knowledge-tree/nodes/note:${inside.id}/move`, { method: 'PUT', body: { parentId } })
   expect(await page.next('notes:imported')).toMatchObject({ reason: 'rights-changed' })
   page.close()
+
+  await joinPublic(cid, (await publish()).body.token)
+  const publicPage = await cid.listen()
+  const locked = await post<Notebook>(ann, '/notebooks', { name: 'Safe' })
+  const node = (id: string) => `/knowledge-tree/nodes/notebook:${id}`
+  await ann.ask(`${node(locked.id)}/password`, { method: 'PUT', body: { newPassword: 'tulip' } })
+  await ann.ask(`${node(folder.id)}/move`, { method: 'PUT', body: { parentId: `notebook:${locked.id}` } })
+  expect(await publicPage.next('notes:imported')).toMatchObject({ reason: 'rights-changed' })
+  publicPage.close()
 })
 
 it('invited users keep their access when a publication that they had joined is closed', async () => {
   const { token } = (await publish({ permission: 'read' })).body
   const invitation = await invite({ role: 'viewer' })
-  await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })
+  await joinPublic(ben, token)
   expect((await joinBy(ben, invitation.token)).status).toBe(200)
   await ann.ask(at('publication'), { method: 'DELETE' })
   expect(await members()).toContainEqual(['ben', 'viewer', 'invite_link'])
@@ -318,7 +360,7 @@ it('invited users keep their access when a publication that they had joined is c
 
 it('takes a folder that gets a password from whoever joined the public notebook, until it is removed', async () => {
   const { token } = (await publish({ permission: 'write', allowEdit: true })).body
-  await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })
+  await joinPublic(ben, token)
   await post(ann, at('members'), { userId: await idOf(cid), role: 'editor' })
   const list = async ({ mark = 0, rights = '' } = {}) =>
     (await ben.ask<ListingAnswer>(`/knowledge-tree/?since=${mark || ''}&rights=${rights}`)).body
@@ -358,7 +400,7 @@ it.each([
   const path = `/shares/note/${inside.id}/comments`
   await ann.ask(path, { method: 'POST', body: { content: 'Ours' } })
   const { token } = (await publish(settings)).body
-  await ben.ask(`/shared/notebook-public/${token}/join`, { method: 'POST', body: {} })
+  await joinPublic(ben, token)
   expect(await statusOf(ben, inside)).toBe(200)
   expect((await ben.ask<NoteComment[]>(path)).body.map(({ content }) => content)).toEqual(shown)
   await ann.ask(at('members'), { method: 'POST', body: { userId: await idOf(cid), role: 'viewer' } })

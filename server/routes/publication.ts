@@ -13,6 +13,7 @@ import type {
 } from '@/api/routes/publication'
 import { groupBy } from '@/lib/groupBy'
 import { mergeChange } from '@/lib/mergeChange'
+import { afterCommit } from '../data/db'
 import { createAttachments } from '../files/attachments'
 import { isMedia } from '../files/fileUses'
 import { HttpError, invalid, localizerFor, notFound } from '../httpError'
@@ -172,11 +173,8 @@ export const publicationRoutes: RouteFamily = (app, services) => {
         token: wasLive ? before.token : newShareToken(),
         seal: revokesKeys ? newSeal() : before.seal,
       })
-      // Also applies to members who joined through the publication.
-      db.prepare(
-        `UPDATE node_grants SET mayDownload = @allowDownload, mayReshare = @allowReshare
-         WHERE node = @node AND kind = 'member' AND source = 'publication'`,
-      ).run({ ...settings, node: notebook.node })
+      const joined = members.updateJoined(notebook, before && joinedRight(before), offerOf(findStored(notebook)!))
+      afterCommit(db, () => members.notify(joined))
       const answer = describePublication(notebook)
       if (!answer?.isBehindPassword) return answer
       throw new HttpError(409, 'FOLDER_LOCKED', {
@@ -404,13 +402,17 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     transaction(() => {
       const guest = publications.open(request.params.token)
       publications.requireKey(guest, textOf(inputOf(request.body), 'accessToken') ?? '')
-      const { token: invitation, allowDownload: mayDownload, allowReshare: mayReshare } = guest.publication
-      const right = joinedRight(guest.publication)
-      members.join(user, guest.notebook, { source: 'publication', invitation, right, mayDownload, mayReshare })
+      members.join(user, guest.notebook, { source: 'publication', ...offerOf(guest.publication) })
     })
     members.notify([user.id])
     return { success: true }
   })
+}
+
+/** What users who join the notebook from its public page get. */
+function offerOf(publication: StoredPublication) {
+  const { token: invitation, allowDownload: mayDownload, allowReshare: mayReshare } = publication
+  return { invitation, right: joinedRight(publication), mayDownload, mayReshare }
 }
 
 function sortFolders(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {

@@ -13,7 +13,7 @@ import {
 import { createNodeLibrary } from '../notes/nodeLibrary'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { type ContentEncoding, createSpaceListing } from '../notes/spaceListing'
-import { moveNode, notebookKey, splitNodeKey, subtree } from '../notes/tree'
+import { moveNode, notebookKey, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { idOf, inputOf, maxNameLength, requiredText, textOf } from '../requests/input'
 import { type FolderUnlock, lockFingerprint } from '../rights/access'
@@ -30,12 +30,6 @@ export const treeRoutes: RouteFamily = (app, services) => {
   const { access, node: requireNode } = library
   const listing = createSpaceListing(library)
   const unlockThrottle = createThrottle(10, 10 * 60)
-  const findJoined = db
-    .prepare(
-      `SELECT DISTINCT userId FROM node_grants
-       WHERE source = 'publication' AND node IN (SELECT value FROM json_each(?))`,
-    )
-    .pluck()
 
   function requireFolder(user: SignedInUser, id: string): StoredNotebook {
     const node = requireNode(user, id, 'manage')
@@ -98,8 +92,10 @@ export const treeRoutes: RouteFamily = (app, services) => {
       if (input.nodeType === 'folder') {
         // The client chooses the id, so that it finds the folder in the tree even if it misses the answer.
         const id = idOf(input, 'id')
-        const isIdFree = !!id && !findNotebook(db, id)
-        return notebookKey(insertNotebook(db, space, { id: isIdFree ? id : undefined, name: title, parent }))
+        const existing = id ? findNotebook(db, id) : undefined
+        // A late retry: the user may have opened, renamed or deleted the folder since.
+        if (existing?.userId === user.id) return existing.node
+        return notebookKey(insertNotebook(db, space, { id: existing ? undefined : id, name: title, parent }))
       }
       const contentFormat = input.nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
       return insertNote(library, user, { ...space, id: library.newNoteId(input), parent, title, contentFormat }).node
@@ -227,8 +223,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (changes === 0) return false
     if (hash) realtime.publishFolderClosed(folder, user)
     else realtime.publishTreeChanged(folder, 'tree-changed')
-    const nodes = [...access.pathOf(folder.treeParent), ...subtree(db, folder.node)]
-    for (const userId of findJoined.all(JSON.stringify(nodes)) as string[]) realtime.publishRightsChanged(userId)
+    realtime.publishLocksChanged(folder.node)
     return true
   }
 }

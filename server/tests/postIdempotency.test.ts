@@ -91,3 +91,15 @@ it.each(wishes)('%s is done once for each key and body', async (_, begin) => {
     if (wish.adds && wish.other) expect(countOf(wish.adds)).toBe(before + 2)
   }
 })
+
+it('creates no second folder if the first was opened, renamed or deleted before the request is repeated', async () => {
+  for (const change of [{ body: { isExpanded: true } }, { body: { title: 'Journeys' } }, { method: 'DELETE' }]) {
+    const [key, id] = [randomUUID(), randomUUID()]
+    const post = { path: '/knowledge-tree/nodes', body: { nodeType: 'folder', title: 'Travel', id } }
+    await ask(post, key, post.body)
+    await people.ann.ask(`/knowledge-tree/nodes/notebook:${id}`, { method: 'PATCH', ...change })
+    const before = countOf('notebooks WHERE isDeleted = 0')
+    expect(JSON.parse(await ask(post, key, post.body))).toMatchObject({ resourceId: id })
+    expect(countOf('notebooks WHERE isDeleted = 0')).toBe(before)
+  }
+})
