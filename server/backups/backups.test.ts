@@ -17,7 +17,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import { SMTPServer } from 'smtp-server'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as Y from 'yjs'
 import type { Attachment, BackgroundJob, Note, Notebook } from '@/api/records'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
@@ -26,6 +26,13 @@ import { openZip } from '../files/zip'
 import { defaultAdminPassword } from '../services'
 import { startTestServer, type TestClient, type TestServer } from '../tests/testServer'
 import { encode, openNote } from '../tests/testSharedNotes'
+
+/** Folders whose disk has no free space. */
+const { fullFolders } = vi.hoisted(() => ({ fullFolders: new Set<string>() }))
+vi.mock('../data/freeBytes', async (original) => {
+  const { freeBytes } = await original<{ freeBytes(folder: string): number }>()
+  return { freeBytes: (folder: string) => (fullFolders.has(folder) ? 0 : freeBytes(folder)) }
+})
 
 let server: TestServer
 let admin: TestClient
@@ -253,6 +260,7 @@ async function startMailServer() {
 }
 
 test('no restore changes where backups are sent, also while another server’s backup is tried out', async () => {
+  await writeNote('Here')
   const { smtp, mail, signedIn } = await startMailServer()
   const webDav = { enabled: true, endpoint: 'https://dav.example.com', username: 'ada', password: 'kept' }
   const headers = { 'X-Sudo-Token': await sudo() }
@@ -262,12 +270,16 @@ test('no restore changes where backups are sent, also while another server’s b
   await admin.ask('/backups/webdav', { method: 'DELETE', headers })
 
   const other = await startTestServer({ backupFolder: join(server.dataFolder, 'backups') })
-  const { filename: foreign } = await work<BackupEntry>('/backups', { type: 'full' }, await other.signIn())
+  const otherAdmin = await other.signIn()
+  const otherHeaders = { 'X-Sudo-Token': await sudo(otherAdmin) }
+  await otherAdmin.ask('/backups/auto', { method: 'POST', body: { enabled: true }, headers: otherHeaders })
+  const { filename: foreign } = await work<BackupEntry>('/backups', { type: 'full' }, otherAdmin)
   await other.close()
   for (const filename of [own.filename, foreign, own.filename]) {
     await restore(filename)
     admin = await server.signIn()
     expect((await admin.ask('/backups/webdav')).body).toMatchObject({ configured: false, passwordSet: false })
+    expect((await admin.ask('/backups/status')).body).toMatchObject({ autoBackupRunning: false })
     await work('/email/smtp/test', { to: 'eve@example.com' })
   }
   expect(signedIn).toEqual(['sealed', 'sealed', 'sealed'])
@@ -433,6 +445,18 @@ test.runIf(hasOtherDisk)(
     await first.close()
   },
 )
+
+test.runIf(hasOtherDisk)('refuses a restore if the disk of the backups has no space for the current data', async () => {
+  const folder = mkdtempSync(join(otherDisk, 'sorna-'))
+  const headers = { 'X-Sudo-Token': await sudo() }
+  await admin.ask('/backups/dir?dryRun=0', { method: 'POST', body: { path: folder }, headers })
+  const { filename } = await work<BackupEntry>('/backups')
+  await writeNote('Here')
+  fullFolders.add(folder)
+  await expect(work(`/backups/${filename}/restore?dryRun=0`)).rejects.toThrow('BACKUP_NO_SPACE')
+  expect(await titles()).toEqual(['Here'])
+  rmSync(folder, { recursive: true })
+})
 
 test('only administrators can use these routes', async () => {
   const other = await server.register('somebody')

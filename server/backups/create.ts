@@ -6,6 +6,7 @@ import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupType } from '@/api/routes/admin'
 import type { OnProgress } from '@/lib/transferProgress'
 import { freeBytes } from '../data/freeBytes'
+import { readSetting, writeSetting } from '../data/siteSettings'
 import { writeZip, type ZipPart } from '../files/zip'
 import { HttpError } from '../httpError'
 import type { Services } from '../services'
@@ -21,6 +22,9 @@ import {
 } from './store'
 
 export type BackupMaker = ReturnType<typeof createBackupMaker>
+
+/** The temporary name of the latest backup made here. If the server was killed, its files are still in the folder. */
+const tempNameSetting = 'backup.directory.tempName'
 
 /** Creates backups, one at a time. Incomplete ones never appear in the list. */
 export function createBackupMaker({ settings, db, files, documents }: Services, store: BackupStore) {
@@ -51,12 +55,14 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     onProgress?: OnProgress,
   ): Promise<BackupEntry> {
     const unlock = lock()
-    const temp = join(store.folder(), `.making-${randomUUID()}`)
+    const tempName = `.making-${randomUUID()}`
+    const temp = join(store.folder(), tempName)
     const dbCopy = `${temp}.db`
     try {
       const folder = await store.openFolder()
-      await deleteIncompleteBackups(folder)
-      await requireFreeSpace(folder, type)
+      await deleteIncompleteBackups(folder, readSetting(db, tempNameSetting, tempName))
+      writeSetting(db, tempNameSetting, tempName)
+      requireFreeSpace(folder, type)
       onProgress?.({ phase: 'database', current: 0, total: 1, message: '' })
       documents.flush()
       await copyDatabase(settings.dataFolder, dbCopy)
@@ -86,8 +92,10 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     })
   }
 
-  async function requireFreeSpace(folder: string, type: BackupType): Promise<void> {
-    const database = (await stat(join(settings.dataFolder, 'sorna-note.db'))).size
+  function requireFreeSpace(folder: string, type: BackupType): void {
+    // Includes the write-ahead log.
+    const sql = 'SELECT page_count * page_size FROM pragma_page_count, pragma_page_size'
+    const database = db.prepare(sql).pluck().get() as number
     const uploads = db.prepare('SELECT COALESCE(SUM(size), 0) FROM attachments').pluck().get() as number
     // For the copy and the archive, which is less than half as large.
     const needed = type === 'full' ? 2 * database + uploads : 1.5 * database
@@ -116,18 +124,21 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     yield createManifestPart(inspection, missing)
   }
 
-  return { make, lock, isLocked: () => isLocked }
+  return { make, lock, isLocked: () => isLocked, requireFreeSpace }
 }
 
-/** Deletes incomplete backups. Those of the last day may be in progress, also on another server with the same folder. */
-async function deleteIncompleteBackups(folder: string): Promise<void> {
+/**
+ * Deletes this server's incomplete backup, and those of others after a day: until then, they may be in progress on
+ * another server with the same folder. Other programs may have `.part` files here, too.
+ */
+async function deleteIncompleteBackups(folder: string, ownName: string): Promise<void> {
   const latest = Date.now() - 86_400_000
   for (const name of await readdir(folder)) {
-    if (!/^\.making-|\.part$/.test(name)) continue
+    if (!/^\.making-|^pre-restore-.*\.bak\.part/.test(name)) continue
     const path = join(folder, name)
     // The other server may have just renamed it.
     const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: latest }))
-    if (mtimeMs < latest) await rm(path, { force: true })
+    if (mtimeMs < latest || name.startsWith(ownName)) await rm(path, { force: true })
   }
 }
 

@@ -85,6 +85,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       await rm(tempFolder, { recursive: true, force: true })
     }
     try {
+      await requireBackupSpace(dirname(path), tempFolder)
       if (await isArchive(path)) {
         // No limit here: `requireDiskSpace` checks the disk space, and skips files that are already stored here.
         archive = await openZip(path, { maxBytes: Number.POSITIVE_INFINITY })
@@ -102,12 +103,24 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const inspection = await inspectDatabase(databasePath, { isCopy: true, isThorough: true })
       requireKnownSchema(inspection)
       const key = await archive?.entries.get(keyInZip)?.bytes()
-      const isOwn = await store.isOwn(filename)
-      return { databasePath, inspection, archive, ...readOrigin(isOwn, databasePath, key), cleanUp }
+      return { databasePath, inspection, archive, ...readOrigin(filename, databasePath, key), cleanUp }
     } catch (error) {
       await cleanUp()
       if (error instanceof HttpError) throw error
       throw toBackupError(error)
+    }
+  }
+
+  /** The current database becomes a backup. If there is no space for a copy, it is moved, but that fails between mounts. */
+  async function requireBackupSpace(folder: string, tempFolder: string): Promise<void> {
+    const probe = join(tempFolder, 'probe')
+    const movedProbe = join(folder, `.making-probe-${randomUUID()}`)
+    await writeFile(probe, '')
+    try {
+      await rename(probe, movedProbe)
+      await rm(movedProbe)
+    } catch {
+      maker.requireFreeSpace(folder, 'db-only')
     }
   }
 
@@ -126,7 +139,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
 
   /** A server that has restored another one's backup has the same key, but its own folder in buckets. */
   function readOrigin(
-    isOwn: boolean,
+    filename: string,
     database: string,
     key: Buffer | undefined,
   ): Pick<CheckedBackup, 'origin' | 'otherKey' | 'lacksKey'> {
@@ -138,7 +151,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const otherKey = hasOtherKey ? (key ?? formerKey) : undefined
       const lacksKey = hasOtherKey && !otherKey
       const isFromHere = !hasOtherKey && readStorageFolders(backup)[0] === readStorageFolders(db)[0]
-      const isMadeHere = isOwn && (!hasOtherKey || formerKey !== undefined)
+      const isMadeHere = store.isOwn(filename) && (!hasOtherKey || formerKey !== undefined)
       return { origin: isFromHere ? 'here' : isMadeHere ? 'beforeTrial' : 'elsewhere', otherKey, lacksKey }
     } finally {
       backup.close()
@@ -215,7 +228,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
         await copyFile(keyPath, join(formerKeysFolder, keyFingerprint(secrets)))
         await writeFile(newKeyPath(settings.dataFolder), checked.otherKey, { mode: 0o600, flush: true })
       }
-      await store.addOwn(preRestore)
+      store.addOwn(preRestore)
       adaptDatabase(nextPath, checked, preRestore)
       const result = buildResult(preRestore)
       commitDatabaseSwap(settings.dataFolder, {
@@ -418,8 +431,8 @@ function warningsFor(
     warnings.push({ en: 'Everyone has to sign in again.', zh: '恢复后所有人都需要重新登录' })
   if (origin === 'elsewhere') {
     warnings.push({
-      en: 'This backup comes from another server. Everyone has to sign in again. Exports of calendars stay off until you turn them on here, and so does the sending of automatic backups, unless it is set up here already.',
-      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录。日历导出保持关闭，需在此重新开启；自动备份的发送也是如此，除非本服务器已有相关设置',
+      en: 'This backup comes from another server. Everyone has to sign in again. Exports of calendars stay off until you turn them on here. Please check the settings of automatic backups, too: they or their sending may be off.',
+      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录。日历导出保持关闭，需在此重新开启。另请检查自动备份设置：自动备份或其发送可能处于关闭状态',
     })
   }
   const buckets = missing.length > 0 ? findUnknownBuckets(databasePath, db).join(', ') : ''

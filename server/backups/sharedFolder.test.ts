@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
@@ -57,8 +57,6 @@ async function start(dataFolder?: string) {
 
 test('servers that share a folder back up in the same millisecond, and delete only their own backups', async () => {
   const [first, second] = [await start(), await start()]
-  const unfinished = join(folder, '.making-on-a-third-server')
-  writeFileSync(unfinished, '')
   await Promise.all([first.tick(), second.tick()])
   expect(backups()).toHaveLength(2)
   const made: string[] = []
@@ -71,7 +69,27 @@ test('servers that share a folder back up in the same millisecond, and delete on
   expect(backups()).toEqual(expect.arrayContaining(made.slice(1)))
   expect(await second.tick()).toHaveLength(1)
   expect(backups()).toHaveLength(4)
-  expect(existsSync(unfinished)).toBe(true)
+})
+
+test('a backup deletes what a killed server left, but no files of others that may still be in progress', async () => {
+  const { server, tick } = await start()
+  await tick()
+  const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'), { readonly: true })
+  const ownName = db.prepare("SELECT value FROM settings WHERE key = 'backup.directory.tempName'").pluck().get()
+  db.close()
+  const dayBefore = Date.now() / 1000 - 90_000
+  for (const [name, date] of [
+    [`${ownName}.db`, Date.now() / 1000],
+    ['.making-elsewhere', Date.now() / 1000],
+    ['.making-elsewhere-until-it-was-killed', dayBefore],
+    ['film.part', dayBefore],
+  ] as const) {
+    writeFileSync(join(folder, name), '')
+    utimesSync(join(folder, name), date, date)
+  }
+  vi.setSystemTime(Date.now() + hour)
+  await tick()
+  expect(readdirSync(folder).filter((name) => !name.endsWith('.bak'))).toEqual(['.making-elsewhere', 'film.part'])
 })
 
 test('a server with a copied data folder makes backups of its own', async () => {
@@ -87,27 +105,18 @@ test('a server with a copied data folder makes backups of its own', async () => 
   rmSync(copy, { recursive: true })
 })
 
-test('after the update from a version without a list of own backups, servers know theirs in a shared folder', async () => {
-  const [first, second] = [await start(), await start()]
-  const ofFirst = [...(await first.tick())]
-  vi.setSystemTime(Date.now() + hour)
-  ofFirst.push(...(await first.tick()))
-  const ofSecond = await second.tick()
-  for (const { server } of [first, second]) {
-    await server.stop()
-    const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'))
-    db.exec("DELETE FROM settings WHERE key = 'backup.directory.own'")
-    db.close()
+test('after the update from a version without a list of own backups, a server deletes none in a shared folder', async () => {
+  const { server, tick } = await start()
+  await tick()
+  const made = backups()
+  await server.stop()
+  const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'))
+  db.exec("DELETE FROM settings WHERE key = 'backup.directory.own'")
+  db.close()
+  const updated = await start(server.dataFolder)
+  for (let turn = 0; turn < 3; turn += 1) {
+    vi.setSystemTime(Date.now() + hour)
+    await updated.tick()
   }
-  const updated = await start(first.server.dataFolder)
-  expect(await updated.tick()).toEqual([])
-  const other = await start(second.server.dataFolder)
-  vi.setSystemTime(Date.now() + hour)
-  ofSecond.push(...(await other.tick()))
-  vi.setSystemTime(Date.now() + hour)
-  ofSecond.push(...(await other.tick()))
-  expect(ofSecond).toHaveLength(3)
-  expect(backups().sort()).toEqual([...ofFirst, ...ofSecond.slice(1)].sort())
-  expect(await updated.tick()).toHaveLength(1)
-  expect(backups()).not.toContain(ofFirst[0])
+  expect(backups()).toEqual(expect.arrayContaining(made))
 })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createReadStream, createWriteStream, existsSync, statSync } from 'node:fs'
+import { createWriteStream, existsSync, readdirSync, statSync } from 'node:fs'
 import { access, constants, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
@@ -15,7 +15,6 @@ import { HttpError, notFound } from '../httpError'
 import { parseStoredJson } from '../requests/json'
 import type { Services } from '../services'
 import { countRows, inspectDatabase } from './inspect'
-import { keyFingerprint, keyFingerprintSetting } from './keyFingerprint'
 
 /** The beginning of a backup's file name. Only automatic backups are deleted automatically. */
 export type BackupOrigin = 'auto' | 'manual' | 'upload' | 'pre-restore'
@@ -47,36 +46,20 @@ export const ownBackupsSetting = 'backup.directory.own'
 const clockTolerance = 60_000
 
 /** Lists, receives and deletes backups. Their folder may be on another disk. */
-export function createBackupStore({ settings, db, files, secrets }: Services) {
+export function createBackupStore({ settings, db, files }: Services) {
   const entryCache = new Map<string, BackupEntry>()
 
   const defaultFolder = join(settings.dataFolder, 'backups')
   const folder = () => readSetting(db, directorySetting) || settings.backupFolder || defaultFolder
-  const ownNames = () => parseStoredJson<string[]>(readSetting(db, ownBackupsSetting, '[]'))
   const saveOwnNames = (names: string[]) => writeSetting(db, ownBackupsSetting, JSON.stringify(names))
-  let search: Promise<void> | undefined
 
-  /** Call before using `ownNames`: servers from before this list have to find their backups first. */
-  async function completeOwnNames(): Promise<void> {
-    if (readSetting(db, ownBackupsSetting)) return
-    search ??= findOwnBackups().finally(() => {
-      search = undefined
-    })
-    await search
-  }
-
-  /** Other servers may have used the folder, too, but their backups have another key. */
-  async function findOwnBackups(): Promise<void> {
-    const path = folder()
-    requireMountedDisk(path)
-    const own: string[] = []
-    for (const name of await readdir(path)) {
-      if (!/^(?:auto|manual|pre-restore)-/.test(name)) continue
-      const fingerprint = await readKeyFingerprint(join(path, name)).catch(() => undefined) // Not a backup.
-      // Old backups have no fingerprint.
-      if (fingerprint === '' || fingerprint === keyFingerprint(secrets)) own.push(name)
-    }
-    saveOwnNames(own)
+  function ownNames(): string[] {
+    const stored = readSetting(db, ownBackupsSetting)
+    if (stored) return parseStoredJson(stored)
+    // Servers from before this list surely made those in their data folder. Others may have made those elsewhere.
+    const names = existsSync(defaultFolder) ? readdirSync(defaultFolder) : []
+    saveOwnNames(names.filter((name) => /^(?:auto|manual|pre-restore)-/.test(name)))
+    return ownNames()
   }
 
   /** Returns the backup folder. Call before writing to it: throws if its disk isn't mounted. */
@@ -107,16 +90,13 @@ export function createBackupStore({ settings, db, files, secrets }: Services) {
     const folder = dirname(path)
     const filename = await reserveFilename(folder, origin, type)
     await rename(path, join(folder, filename))
-    if (origin !== 'upload') await addOwn(filename)
+    if (origin !== 'upload') addOwn(filename)
     const entry = await findEntry(folder, filename)
     if (!entry) throw new Error('The backup could not be read again.')
     return entry
   }
 
-  async function addOwn(filename: string): Promise<void> {
-    await completeOwnNames()
-    saveOwnNames([...ownNames(), filename])
-  }
+  const addOwn = (filename: string) => saveOwnNames([...ownNames(), filename])
 
   /** Newest first. Backups that are dated in the future come last. Unreadable files are left out. */
   async function list(): Promise<BackupEntry[]> {
@@ -132,16 +112,10 @@ export function createBackupStore({ settings, db, files, secrets }: Services) {
     return entries.sort((a, b) => sortDate(b).localeCompare(sortDate(a)) || b.filename.localeCompare(a.filename))
   }
 
-  async function isOwn(filename: string): Promise<boolean> {
-    await completeOwnNames()
-    return ownNames().includes(filename)
-  }
+  const isOwn = (filename: string) => ownNames().includes(filename)
 
   /** Without those of other servers. Newest first. */
-  async function listOwn(): Promise<BackupEntry[]> {
-    await completeOwnNames().catch(() => {}) // The folder's disk is missing.
-    return (await list()).filter(({ filename }) => ownNames().includes(filename))
-  }
+  const listOwn = async () => (await list()).filter(({ filename }) => isOwn(filename))
 
   async function findEntry(path: string, filename: string): Promise<BackupEntry | undefined> {
     try {
@@ -196,7 +170,6 @@ export function createBackupStore({ settings, db, files, secrets }: Services) {
 
   async function remove(filename: string): Promise<void> {
     const { path } = await find(filename)
-    await completeOwnNames()
     await rm(path)
     saveOwnNames(ownNames().filter((name) => name !== filename))
   }
@@ -304,26 +277,6 @@ export async function readManifest(path: string): Promise<BackupManifest & { has
     return { ...content, hasKey: archive.entries.has(keyInZip) }
   } finally {
     archive.close()
-  }
-}
-
-/**
- * The fingerprint of the key that belongs to a backup, or ''. Searches the database without unpacking it to the disk:
- * SQLite stores the value of a setting right behind its name.
- */
-async function readKeyFingerprint(path: string): Promise<string> {
-  const archive = (await isArchive(path)) ? await openZip(path, { maxBytes: Number.POSITIVE_INFINITY }) : undefined
-  try {
-    const setting = new RegExp(`${keyFingerprintSetting}([\\w-]{43})`)
-    let text = ''
-    for await (const chunk of (await archive?.entries.get(databaseInZip)?.open()) ?? createReadStream(path)) {
-      text = text.slice(-100) + (chunk as Buffer).toString('latin1')
-      const [, fingerprint] = setting.exec(text) ?? []
-      if (fingerprint) return fingerprint
-    }
-    return ''
-  } finally {
-    archive?.close()
   }
 }
 

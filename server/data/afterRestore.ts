@@ -16,8 +16,9 @@ export const encryptedDataDeletions: readonly string[] = [
   "DELETE FROM main.settings WHERE key LIKE '%.sealed' AND (key, value) NOT IN (SELECT key, value FROM old.settings)",
 ]
 
-/** Folders and buckets. A backup from another server must not bring its bucket: that server may still use it. */
-const folderSettings = "(key LIKE 'backup.directory%' OR key LIKE 'storage.%')"
+/** Folders, buckets and failures. A backup from another server must not bring its bucket: that server may still use it. */
+const folderSettings =
+  "(key LIKE 'backup.directory%' OR key LIKE 'storage.%' OR key IN ('backup.failures', 'webdav.status'))"
 /** Includes schedule and channels. Their passwords are encrypted with this server's key. */
 const backupSettings = "(key LIKE 'backup.%' OR key LIKE 'storage.%' OR key LIKE 'mail.%' OR key LIKE 'webdav.%')"
 
@@ -41,6 +42,8 @@ export function restoreStatements(origin: DataOrigin): readonly string[] {
     isFromHere ? copyFromOld('sessions', 'userId IN (SELECT id FROM main.users)') : '',
     // A restore never changes where this server stores files and backups, and where it sends them.
     `DELETE FROM main.settings WHERE ${folderSettings}`,
+    // Only new servers get schedule and channels of another one, since they would stay here after a trial.
+    isFromElsewhere ? `DELETE FROM main.settings WHERE ${backupSettings} AND EXISTS (SELECT 1 FROM old.notes)` : '',
     // The other server goes on sending its backups.
     isFromElsewhere ? turnOff('backup.schedule', 'emailOnSuccess') : '',
     isFromElsewhere ? turnOff('webdav.server', 'uploadOnAutoBackup') : '',
