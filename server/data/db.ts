@@ -23,6 +23,8 @@ export function openDatabase(folder: string): Database {
   db.pragma('synchronous = FULL')
   db.pragma('foreign_keys = ON')
   db.pragma(`busy_timeout = ${busyTimeout}`)
+  // SQLite's own `lower` only changes ASCII letters, so that "über" wouldn't find "Über".
+  db.function('lower', { deterministic: true }, (text: unknown) => (text === null ? null : String(text).toLowerCase()))
   migrate(db, migrations)
   return db
 }

@@ -161,13 +161,13 @@ it('finds active users by name or by their complete e-mail address', async () =>
     (await guest.ask<User[]>(`/users/search?q=${encodeURIComponent(q)}`)).body.map(({ username }) => username)
   const body = {
     username: `Ling${turn}`,
-    displayName: '林小雨',
+    displayName: '林小雨 Özlem',
     email: `rain${turn}@example.org`,
     password: 'long-enough',
   }
   await post<User>(admin, '/users', { ...body, role: 'user' })
   expect(await find(`ling${turn}`)).toEqual([body.username])
-  expect(await find('小雨')).toContain(body.username)
+  for (const part of ['小雨', 'Özlem', 'özl']) expect(await find(part)).toContain(body.username)
   expect(await find(`RAIN${turn}@example.org`)).toEqual([body.username])
   expect(await find('example.org')).toEqual([])
   const found = await guest.ask(`/users/search?q=ling${turn}`)
