@@ -171,7 +171,7 @@ it('asks with the Delete key about the marked notes or the focused row, not abou
   expect(await page.getByPlaceholder(/title/i).first().inputValue()).toBe('Stays open')
 })
 
-it('opens a note although the mouse slips to the next row during the click, and moves it by a drag', async () => {
+it('opens a note although the mouse slips during the click, moves it by a drag, and folds once at a double click', async () => {
   const folder = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Shelf' } })
   const stored = async (title: string) => (await world.request<Note[]>('/notes')).find((note) => note.title === title)
   await world.request('/notes', { method: 'POST', body: { title: 'Loose leaf' } })
@@ -190,8 +190,12 @@ it('opens a note although the mouse slips to the next row during the click, and 
   await expect.poll(() => page.getByPlaceholder(/title/i).first().inputValue()).toBe('Loose leaf')
   expect((await stored('Loose leaf'))?.notebookId).toBe(before?.notebookId)
 
-  const target = await page.getByRole('treeitem', { name: 'Shelf' }).boundingBox()
+  const shelf = page.getByRole('treeitem', { name: 'Shelf' })
+  const target = await shelf.boundingBox()
   const from = await row.boundingBox()
   await press(x + 80, (from?.y ?? 0) + height / 2, x + 80, (target?.y ?? 0) + height / 2)
   await expect.poll(async () => (await stored('Loose leaf'))?.notebookId).toBe(folder.id)
+  await expect.poll(() => shelf.getAttribute('aria-expanded')).toBe('true')
+  await shelf.dblclick()
+  expect(await shelf.getAttribute('aria-expanded')).toBe('false')
 })

@@ -113,12 +113,15 @@ export function SearchCenter() {
     <section
       aria-label={t('search.title')}
       data-swipe-blocker="search-center"
-      className="flex min-h-0 flex-1 flex-col bg-bg"
+      className="group/search flex min-h-0 flex-1 flex-col bg-bg"
     >
       <PageHeader
         isColumn
         title={t('search.title')}
-        detail={<span className="text-xs max-md:hidden">{t('search.keys')}</span>}
+        // These keys don't work in the sidebar's field.
+        detail={
+          <span className="invisible text-xs group-focus-within/search:visible max-md:hidden">{t('search.keys')}</span>
+        }
         className="md:pt-(--safe-area-top,0px)"
       >
         <IconButton label={t('search.close')} onClick={leave}>

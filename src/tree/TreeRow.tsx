@@ -3,6 +3,7 @@ import { ChevronRight, Ellipsis, File, FileCode, Folder, Lock, Pin, Plus, Star }
 import { type MouseEvent, memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconText } from '@/ui/IconText'
+import { onFirstClick } from '@/ui/onFirstClick'
 import { isSharedRoot, type KnowledgeTreeNode } from './model'
 import { nodeTitle } from './nodeTitle'
 import type { TreeVariant } from './useTreeNodes'
@@ -92,7 +93,7 @@ export const TreeRow = memo(function TreeRow({
           type="button"
           tabIndex={-1}
           aria-label={t(isExpanded ? 'tree.collapse' : 'tree.expand')}
-          onClick={() => handlers.toggle(node)}
+          onClick={onFirstClick(() => handlers.toggle(node))}
           className="grid h-full w-6 shrink-0 place-items-center text-faint hover:text-primary max-md:w-8"
         >
           <ChevronRight className={clsx('size-3 transition-transform duration-100', isExpanded && 'rotate-90')} />
@@ -104,7 +105,7 @@ export const TreeRow = memo(function TreeRow({
         type="button"
         tabIndex={-1}
         title={title}
-        onClick={(event) => handlers.open(node, event.ctrlKey || event.metaKey)}
+        onClick={(event) => event.detail < 2 && handlers.open(node, event.ctrlKey || event.metaKey)}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left outline-none"
       >
         <NodeIcon node={node} />

@@ -126,15 +126,18 @@ function Entry({ icon: Icon, title, description }: SpaceAction): ReactNode {
   )
 }
 
-/** Closes the popup when the page scrolls or resizes, since its button has moved. */
+/** Closes the popup when the user scrolls or resizes the page, since its button has moved. */
 function useCloseWhenMoved(isOpen: boolean, close: () => void): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: every `close` does the same
   useEffect(() => {
     if (!isOpen) return
+    // Lists also scroll by themselves, for example when a note opens.
+    const closeOnScroll = () => window.addEventListener('scroll', close, true)
     window.addEventListener('resize', close)
-    window.addEventListener('scroll', close, true)
+    window.addEventListener('wheel', closeOnScroll, { passive: true })
     return () => {
       window.removeEventListener('resize', close)
+      window.removeEventListener('wheel', closeOnScroll)
       window.removeEventListener('scroll', close, true)
     }
   }, [isOpen])

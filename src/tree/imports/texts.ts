@@ -43,7 +43,7 @@ const en = {
     tooLargeTogether: 'These files are larger than 100.0 MB together',
     importFailed: 'The import failed',
     importedFailed: 'Imported: {{count}}, failed: {{failed}}. {{first}}',
-    root: 'the root',
+    root: 'Top level',
     otherFiles: '; {{ignored|unsupported file was|unsupported files were}} ignored',
     documentsIn: '{{count|document is|documents are}} in “{{place}}”',
     tooLarge: 'is larger than 20.0 MB',
