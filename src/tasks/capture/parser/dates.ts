@@ -21,9 +21,9 @@ const chineseDays = ['今', '明', '后', '大后']
 /** Prepositions removed together with the date: "report by Friday" becomes "report". */
 const onOrBy = '(?:\\b(?:on|by|before|for|due)\\s+)?'
 const englishYear = '(?:,?\\s*(20\\d\\d)(?!\\w)|(?!,?\\s*20\\d\\d(?!\\w)))'
-/** In "table for 4 Nov 19", the number before the month isn't the day. */
-const notDayAfterMonth = '(?!\\.?\\s+\\d{1,2}(?:st|nd|rd|th)?(?:$|,|\\s+(?:at\\b|by\\b|@|\\d)))'
-const chineseYear = '(今年|明年|后年|(?<!\\d)(?:20\\d|[23])\\d\\s*年)'
+/** "4 Nov" is a date, but not in "table for 4 Nov 19". */
+const notDayAfterMonth = '(?!\\s+\\d{1,2}(?![\\d:.-]|\\s*[ap]m))'
+const chineseYear = '(今年|明年|后年|(?<!\\d)20\\d\\d年)'
 
 export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
@@ -98,7 +98,7 @@ const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(n
 
 /** Units after a number that isn't a date: "2.5升", "3/4 cup", "2-3 lemons", "3-5pm". */
 const unitAfterNumber =
-  /\s*(?:[%％升斤克吨米元块万亿倍岁个只瓶盒箱次页章点版折人份层楼寸码遍]|[天周集](?![气边会报合])|公[斤里]|毫升|厘米|小时|分钟|(?:[ap]m|k?g|m?l|[ck]?m|lb|oz|cup|mile|inch|hour|pound|of)s?\b)|(?<=-\d+)\s+[a-z]+s\b/iy
+  /\s*(?:[%％升斤克吨米元块万亿倍岁个只瓶盒箱次页章点版折人份层楼寸]|[天周集](?![气边会报合])|公[斤里]|毫升|厘米|小时|分钟|(?:[ap]m|k?g|m?l|[ck]?m|lb|oz|cup|mile|inch|hour|pound|of)s?\b)|(?<=-\d+)\s+[a-z]+s\b/iy
 /** Prefixes of a number that isn't a date: "第5-6章", "chapter 3.2", "version 2.1", "$3.50". */
 const prefixBeforeNumber =
   /(?<=(?:[第$€£¥￥]|版本?|\b(?:chapter|section|page|step|episode|season|level|version|ver|v)s?)\s*)\d/iy
@@ -155,31 +155,41 @@ export const dates: readonly Matcher<Day>[] = [
   },
   {
     pattern: new RegExp(
-      `${onOrBy}${weekdayBefore}\\b(?<!\\d(?:st|nd|rd|th)?[.:–-])(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b${notDayAfterMonth}\\.?${englishYear}${weekdayAfter}${dateEnding}`,
+      `${onOrBy}${weekdayBefore}(?:\\bthe\\s+)?\\b(?<!\\d[.:])(\\d{1,2})(?:st|nd|rd|th)?\\s+(?:of\\s+)?(${monthNames})\\b${notDayAfterMonth}\\.?${englishYear}${weekdayAfter}${dateEnding}`,
       'gi',
     ),
     read: ([, day, month, year], context) => findDay(monthOf(month), day, year, context),
   },
-  ...dayMatchers('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),
+  ...dayMatchers('(大后|今|明|(?<!大)后)(?:天|日(?=\\s*[\\d上下中早晚]))', ([, word = ''], context) =>
+    inDays(chineseDays.indexOf(word), context),
+  ),
   {
     pattern: dayWithPeriod('今明'),
     read: ([, word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {
-    pattern: new RegExp(`${onOrBy}\\b(?:today|tonight|tomorrow|(?:the\\s+)?day\\s+after\\s+tomorrow)\\b`, 'gi'),
+    pattern: new RegExp(`${onOrBy}\\b(?:today|tonight|tom+or+ow|tmrw?|(?:the\\s+)?day\\s+after\\s+tomorrow)\\b`, 'gi'),
     read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day\s+after/i.test(word) ? 2 : 1, context),
   },
-  ...dayMatchers(`(${chineseWeekdays})${notDaysOfMonth}`, ([word], context) => ({ date: weekdayIn(word, context) })),
+  ...dayMatchers(`(${chineseWeekdays})${notDaysOfMonth}`, ([, word = ''], context) => {
+    const weekday = chineseWeekday(word.slice(-1))
+    const weeks = word.split('下').length - 1
+    return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : comingWeekday(weekday, context) }
+  }),
   {
-    // Not "Friday next week" or "next week on Friday".
-    pattern: new RegExp(
-      `${onOrBy}(?<!\\bnext\\s+week\\s+(?:on\\s+)?)(${englishWeekday})(?!\\s+next\\s+week\\b)${notDaysOfMonth}`,
-      'gi',
-    ),
+    pattern: new RegExp(`${onOrBy}(${englishWeekday})${notDaysOfMonth}`, 'gi'),
     isValidEnd: englishEnding,
     read: ([, words = ''], context) => ({
       date: (/^next/i.test(words) ? nextWeekday : comingWeekday)(weekdayOf(words.split(/\s+/).at(-1)), context),
     }),
+  },
+  {
+    // "周五27号", "27号（周五）", "Friday the 27th"
+    pattern: new RegExp(
+      `${onOrBy}${weekdayBefore}(?:the\\s+)?(?<!\\d)(\\d{1,2})(?:[号日](?![线楼门院])|(?:st|nd|rd|th)\\b)${weekdayAfter}`,
+      'gi',
+    ),
+    read: ([words, day], context) => findDayOnWeekday(Number(day), words, context),
   },
   {
     pattern: new RegExp(`(?:${chineseYear}\\s*)?(?<!\\d|第|每\\s*)(\\d{1,2})月(?!\\s*\\d{1,2}[日号])`, 'g'),
@@ -193,42 +203,37 @@ export const dates: readonly Matcher<Day>[] = [
   },
 ]
 
-/** Dates that are recognized but not supported. A time next to one must not be applied to today. */
+const unsupportedEnglishDays = [
+  `(?:${monthNames})\\.?\\s+\\d{1,2}[-–]\\d{1,2}`,
+  `(?<!-)\\d{1,2}(?:st|nd|rd|th)?[-–]\\d{1,2}(?:st|nd|rd|th)?\\s+(?:${monthNames})${notDayAfterMonth}`,
+  `(?:${weekdayNames})\\s+next\\s+week`,
+  `next\\s+week\\s+(?:on\\s+)?(?:${weekdayNames})`,
+  '(?:next|last|this|every)\\s+(?:week|weekend|month|year)',
+  `last\\s+(?:${weekdayNames})`,
+  `(?:${weekdayNames})s`,
+  'yesterday',
+  '(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)',
+  '\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d))',
+].join('|')
+
+/**
+ * Dates that are recognized but not supported. A time next to one must not be applied to today, and a part of one is no
+ * date of its own.
+ */
 export const unsupportedDays: readonly Matcher<object>[] = [
   {
     pattern:
-      /(?<!\d)(?:\d{1,2}\s*|[一二三四五六七八九十]{1,3})[号日](?![线楼门院])|礼拜[一二三四五六日天]|(?<!一)[上下这本每]个?(?:周末?|星期|礼拜|月|年)[一二三四五六日天]?|周末|昨天|前天|月[初底末]|年底|\d月\s*\d{1,2}(?!\d)|周[1-7](?![\d点:：])|[明次]日(?=\s*[\d上下中早晚])/g,
+      /(?<!\d)(?:\d{1,2}|[一二三四五六七八九十]{1,3})[号日](?![线楼门院])|礼拜[一二三四五六日天]|(?<!一)[上下这本每]个?(?:周末?|星期|礼拜|月|年)[一二三四五六日天]?|周末|昨天|前天|月[初底末]|年底|\d月\d{1,2}/g,
     isValidEnd: chineseEnding,
     read: () => ({}),
   },
   {
-    pattern: new RegExp(
-      `\\b(?:(?:${monthNames})\\.?\\s+\\d{1,2}[-–]\\d{1,2}|(?<!-)\\d{1,2}(?:st|nd|rd|th)?[-–]\\d{1,2}(?:st|nd|rd|th)?\\s+(?:${monthNames})|(?:next|last|this|every)\\s+(?:week|weekend|month|year)|last\\s+(?:${weekdayNames})|(?:${weekdayNames})s|yesterday|tom+or+ow|tmrw?|(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)|\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|of\\b|\\d)))\\b(?!['’])`,
-      'gi',
-    ),
+    pattern: new RegExp(`\\b(?:${unsupportedEnglishDays})\\b(?!['’])`, 'gi'),
     read: () => ({}),
   },
   {
-    // "周五27号", "27号（周五）"
-    pattern: new RegExp(
-      `${chineseWeekdays}\\s*[(（]?(\\d{1,2})[号日](?![线楼门院店厅桌会])|(\\d{1,2})(?:[号日]|(?<=月\\s*\\d+))\\s*[(（]?${chineseWeekdays}`,
-      'g',
-    ),
-    read: ([words, after, before], context) => isLaterDay(weekdayIn(words, context), after ?? before),
-  },
-  {
-    // "Friday 27th", "Friday the 27th", "27th Friday", but not "Friday 1st aid course"
-    pattern: new RegExp(
-      `\\b(${weekdayNames})\\s+(?:the\\s+)?(\\d\\d|\\d(?=..\\s*(?:$|[,.;)]|at\\b|\\d)))(?:st|nd|rd|th)\\b|\\b(\\d{1,2})(?:st|nd|rd|th)\\s+(${weekdayNames})\\b`,
-      'gi',
-    ),
-    read: ([, weekday, after, before, other], context) =>
-      isLaterDay(comingWeekday(weekdayOf(weekday ?? other), context), after ?? before),
-  },
-  {
-    // "3/4/2027" and "28/11": the day may come first. "8-2-3015" is where a parcel lies.
-    pattern:
-      /(?<![\w./-])(?:\d{1,2}\/\d{1,2}\/(?:\d{2}|\d{4})|\d{1,2}([.-])\d{1,2}\1(?:20[23]\d)|(?!24\/7)(?:1[3-9]|2\d|3[01])\/(?:0?[1-9]|1[0-2]))(?![\w/-])/g,
+    // "3/4/2027" and "28/11": the day may come first.
+    pattern: /(?<![\w./-])(?:\d{1,2}\/\d{1,2}\/\d\d|(?!24\/7)(?:1[3-9]|[23]\d)\/\d)/g,
     read: () => ({}),
   },
   {
@@ -245,17 +250,6 @@ export const unsupportedDays: readonly Matcher<object>[] = [
     read: () => ({}),
   },
 ]
-
-/** The day of "周五" or "下周五" */
-function weekdayIn(words: string, context: Context): Date {
-  const weekday = chineseWeekday(/[周期]([一二三四五六日天])/.exec(words)?.[1] ?? '')
-  const weeks = words.split('下').length - 1
-  return weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : comingWeekday(weekday, context)
-}
-
-/** Whether the same weekday is meant, but weeks later: "周五27号", not "周五5号电池" */
-const isLaterDay = (date: Date, day: string | undefined) =>
-  [7, 14, 21].some((days) => addDays(date, days).getDate() === Number(day)) ? {} : undefined
 
 function nextWeekday(weekday: number, context: Context): Date {
   const day = comingWeekday(weekday, context)
@@ -283,11 +277,21 @@ function findDay(month: number, day: string | undefined, year: string | undefine
   return date && Number(year ?? 1000) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
 }
 
-/** "2026年", "26年", "明年" */
+const weekdayInWords = new RegExp(`[周期]([一二三四五六日天])|\\b(${weekdayNames})\\b`, 'i')
+
+/** The next date with this day of the month, if it falls on the named weekday: not in "周五5号电池". */
+function findDayOnWeekday(day: number, words: string, { now }: Context): Day | undefined {
+  const [, chinese, english] = weekdayInWords.exec(words) ?? []
+  const weekday = chinese ? chineseWeekday(chinese) : weekdayOf(english)
+  const date = new Date(now.getFullYear(), now.getMonth() + Number(day < now.getDate()), day)
+  return date.getDate() === day && date.getDay() === weekday ? { date } : undefined
+}
+
+/** "2026年", "明年" */
 function parseYear(text: string | undefined, { now }: Context): string | undefined {
   if (!text) return undefined
   const yearsAhead = ['今年', '明年', '后年'].indexOf(text)
-  return String(yearsAhead < 0 ? 2000 + (Number.parseInt(text, 10) % 1000) : now.getFullYear() + yearsAhead)
+  return yearsAhead < 0 ? text.slice(0, 4) : String(now.getFullYear() + yearsAhead)
 }
 
 /** Matches the day only if the phrase may end there: "周五 交" and "周五前交报告", but not "周五的会". */

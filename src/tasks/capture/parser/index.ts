@@ -5,7 +5,6 @@ import {
   amount,
   atPeriod,
   byLength,
-  byNoun,
   byPriority,
   byStart,
   type Context,
@@ -44,14 +43,14 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   if (time && period) time = { ...time, ...atPeriod(period.period, time) }
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
-  const found = choose(collect(dates, context), byNoun(text), byStart, byLength)
+  const found = choose(collect(dates, context), byStart, byLength)
   const relative = relativeDue(context)
   const relativeDay =
     time && !repeat && relative?.isDay ? { date: startOfDay(relative.due), range: relative.range } : undefined
   const date = found && repeat && overlaps(found.range, repeat.range) ? undefined : (found ?? relativeDay)
-  // "15号上午10点" must not become today at 10, nor "周五27号" this Friday: no date is better than a wrong one.
-  const isUnsupported = ({ range }: Found<object>) =>
-    date ? overlaps(range, date.range) && (range.start < date.range.start || range.end > date.range.end) : time
+  // "15号上午10点" must not become today at 10, nor "20-22 June" the 22nd: no date is better than a wrong one.
+  const isUnsupported = (day: Found<object>) =>
+    date ? overlaps(day.range, date.range) && byLength(day) < byLength(date) : time
   if (!repeat && collect(unsupportedDays, context).some(isUnsupported)) {
     return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
   }
@@ -94,7 +93,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const title = cleanTitle(text, recognizedRanges)
   return {
     // "Remind me at 5pm to leave"
-    cleanTitle: /^\s*remind\s+me\b/i.test(text) ? title.replace(/^(?:to|about|that)\s+/i, '') : title,
+    cleanTitle: reminder ? title.replace(/^to\s+/i, '') : title,
     taskPatch,
     reminderOffsets: offsets,
     recognizedRanges,
@@ -145,14 +144,16 @@ function relativeDue(context: Context): Found<RelativeDue> | undefined {
   return choose(candidates, byStart, byPriority, byLength)
 }
 
+/** The next day of a list without "and": "周一三五", "Mon Wed Fri" */
+const listedDay = `(?<=[周期][一二三四五六])(?:\\s*周|、?[二三四五六日])|(?<=\\b(?:${weekdayNames})),?\\s+(?:${weekdayNames})\\b`
 /** Text that belongs to the recognized part before it: "8点的会议", "10:30-11:30", "today's paper". */
 const continuation = new RegExp(
-  `(?:${periods})?的|['’]s\\b|(?<=[周期][一二三四五六])(?:\\s*周|、[二三四五六日]|(?<=六)日|三五|四六)|(?<=\\b(?:${weekdayNames})),?\\s+(?:${weekdayNames})\\b|\\s*(?:[-–—~～到至或和及、/&]|(?:to|until|through|thru|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames}|${monthNames})\\b)`,
+  `(?:${periods})?的|['’]s\\b|${listedDay}|\\s*(?:[-–—~～到至或和及、/&]|(?:to|until|through|thru|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames}|${monthNames})\\b)`,
   'iy',
 )
 /** The recognized part belongs to the text before it: "改到周五", "the 3pm call", "after 5pm", "3-5点". */
 const needsPart =
-  /(?<=(?<!报|(?<!改)签)[到至]|\d[-–—~～]|\b(?:an?|the|my|our|and|about|after|around|before|by|for|from|of|than|till|to|until)\s+)./iy
+  /(?<=[到至]|\d[-–—~～]|\b(?:an?|the|my|our|and|about|after|around|before|for|from|of|than|till|to|until)\s+)./iy
 
 const separator = '[\\s,，。；;:：|\\0]'
 const dash = '(?<![^\\s\\0])[-–—](?![^\\s\\0])'

@@ -40,11 +40,13 @@ export const weekdayNames =
   'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
 
 /** "晚" of "今晚", but "上" of "今晚上课" belongs to the next word. */
-const shortPeriod = '[晚早](?:上(?![班课学网线海传门台车映架岗山床]))?'
+const shortPeriod = '[晚早](?:上(?![班课学网线海传门车床]))?'
 const chineseNumber = '[零一二两三四五六七八九]|十[一二]?'
-/** "晚" of "周五晚8点" and "周五晚聚餐", but not of "最晚8点", "周五晚会" or "晚一点" */
-const periodBeforeTime = `(?:(?<=(?:周|星期)[一二三四五六日天])晚(?![上会宴班自餐饭点场课间])|(?<![最提太早一])[晚早](?=\\s*(?:\\d{1,2}\\s*[点:：]|(?:${chineseNumber})点)))(?!一点)`
-export const periods = `(?<=[今明每])${shortPeriod}|${periodBeforeTime}|凌晨|早上|上午|中午|下午|傍晚|晚上`
+/** "晚" of "周五晚聚餐", but not of "周五晚会" */
+const weekdayNight = '(?<=(?:周|星期)[一二三四五六日天])晚(?![上会宴班自餐饭点课])'
+/** "晚" of "晚8点", but not of "最晚8点" or "晚一点" */
+const periodOfHour = `(?<![最提早一])[晚早](?!一点)(?=(?:\\d{1,2}|${chineseNumber})[点:：])`
+export const periods = `(?<=[今明每])${shortPeriod}|${weekdayNight}|${periodOfHour}|凌晨|早上|上午|中午|下午|傍晚|晚上`
 
 const endsWith =
   (pattern: RegExp): EndCheck =>
@@ -61,10 +63,6 @@ export const englishEnding = endsWith(new RegExp(`$|[\\s,，。.;；:：]|[-–/
 /** Keeps "明天" and "明天的会" apart. A day at the start of the line needs no boundary: "明天交作业". */
 export const chineseEnding: EndCheck = (text, range) =>
   boundaryOrTime(text, range) || (!/[的天次]/.test(text[range.end] ?? '') && !text.slice(0, range.start).trim())
-
-const isBeforeNoun = endsWith(new RegExp(`(?:${periods})的`, 'y'))
-/** In "把明天下午的会推迟到周五", Friday counts. */
-export const byNoun = (text: string) => (candidate: Ranked<object>) => Number(isBeforeNoun(text, candidate.range))
 
 /** "明天下午开会", but not "周三下午茶" or "今晚的课". */
 const notCompound = '(?!上?[的茶饭餐])'
@@ -92,17 +90,16 @@ const defaultTimes: Record<string, TimeOfDay> = {
 /** Matches "1.5" as a whole, never only the "5". */
 export const amount = '(?<!\\d\\.?|(?<!\\S)\\.)(\\d+(?:\\.\\d+)?)'
 /** "三点十五", "三点零五分", but not "三点十个人" */
-const chineseMinute = `(?:(?:[二三四五]?十|零)[一二三四五六七八九]|[二三四五]?十|[一二三四五六七八九](?=分))分?(?![一二三四五六七八九个人])`
+const chineseMinute = '(?:零|[二三四五]?十)[一二三四五六七八九]?分?(?![个人])'
 const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
-// These leave the next word whole. `Intl.Segmenter` is no help: Firefox finds "前提" in "8点前提交".
-/** "8点前交" and "今天内交", but not "8点前台集合" or "8点前往机场". */
-export const beforeSuffix =
-  '(?:[之以]?前(?![后台厅院门往端锋沿景辈任期排]|方(?!便))|(?:之|(?<=今天))内(?![部容科测存]))'
-const approximateSuffix = `(?:左右|${beforeSuffix}|[之以]?后(?![台厅院门厨端勤备视卫续期排]))?`
+// The excluded characters continue a word: "前往". `Intl.Segmenter` can't tell, since browsers' dictionaries differ.
+/** "8点前交" and "今天内交", but not "8点前往机场" */
+export const beforeSuffix = '(?:[之以]?前(?![后台门往端期])|(?<=今天)之?内(?![部容]))'
+const approximateSuffix = `(?:左右|${beforeSuffix}|[之以]?后(?![台门院端勤续期]))?`
 /** "9点整", but not "9点整理房间". */
-const exactSuffix = '(?:钟(?!点工)|整(?![理改合修顿体点队套装车]))?'
+const exactSuffix = '(?:钟(?!点)|整(?![理改合体]))?'
 /** "9点30分" or "9 点 30 分", but not "9点30分享会". */
-const minuteUnit = '(?:(?:(?<=\\s\\d+)\\s+)?分(?![享析组批]))'
+const minuteUnit = '(?:\\s*分(?![享析]))'
 
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
   const { text, protectedRanges } = context
@@ -124,7 +121,7 @@ export const byPriority: Criterion = ({ priority }) => priority
 
 export const byStart: Criterion = ({ range }) => range.start
 
-export const byLength: Criterion = ({ range }) => range.start - range.end
+export const byLength = ({ range }: Found<object>) => range.start - range.end
 
 /** Returns the best candidate by the given criteria in order; ties are resolved by matcher order. */
 export function choose<T extends Ranked<object>>(candidates: readonly T[], ...criteria: Criterion[]): T | undefined {
@@ -140,7 +137,6 @@ export function choose<T extends Ranked<object>>(candidates: readonly T[], ...cr
 /** "下午3点" is 15:00, "中午11点" stays 11:00, and "晚上12点" is the midnight that ends the day (hour 24). */
 export function atPeriod(period: string | undefined, { hour, minute }: TimeOfDay): TimeOfDay | undefined {
   if (hour > 23) return undefined
-  if (period?.startsWith('晚') && hour < 5) return { hour: hour + 24, minute }
   const isEvening = /^(?:晚|傍晚|evening|tonight|night)/.test(period ?? '')
   if (hour === 12 && isEvening) return { hour: 24, minute }
   if (hour === 12 && period === '凌晨') return { hour: 0, minute }
@@ -150,7 +146,9 @@ export function atPeriod(period: string | undefined, { hour, minute }: TimeOfDay
 }
 
 function timeAt(period: string | undefined, hour: number, minute: number): Time | undefined {
-  const time = atPeriod(period, { hour, minute })
+  // "晚上2点" is after midnight. In "2点取蛋糕 晚上聚餐", where `atPeriod` alone decides, 2点 is 14:00.
+  const isAfterMidnight = period?.startsWith('晚') && hour < 5
+  const time = isAfterMidnight ? { hour: hour + 24, minute } : atPeriod(period, { hour, minute })
   return time && { ...time, isAmbiguous: !period && hour <= 12 }
 }
 
@@ -180,7 +178,7 @@ export const times: readonly Matcher<Time>[] = [
   {
     // "写3点建议" and "第3点" count points.
     pattern: new RegExp(
-      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?!\\d|\\s*[/月]\\s*\\d)${minuteUnit}?|\\d${minuteUnit}))?${exactSuffix}${approximateSuffix}`,
+      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?![\\d月])${minuteUnit}?|\\d${minuteUnit}))?${exactSuffix}${approximateSuffix}`,
       'g',
     ),
     priority: 1,
@@ -215,7 +213,7 @@ export const times: readonly Matcher<Time>[] = [
   },
   {
     pattern: new RegExp(
-      `\\b(?:(?:in the|this|at)\\s+)?(morning|afternoon|evening|tonight|noon|night(?<=\\b(?:tomorrow|${weekdayNames})\\s+night))\\b`,
+      `\\b(?:(?:in the|this|at|by)\\s+)?(morning|afternoon|evening|tonight|noon|night(?<=\\b(?:tomorrow|${weekdayNames})\\s+night))\\b`,
       'gi',
     ),
     priority: 20,
@@ -245,7 +243,7 @@ function minuteOf(part: string | undefined): number {
 export const reminderOffsets: readonly Matcher<{ offset: number }>[] = [
   {
     pattern: new RegExp(
-      `提前\\s*(?:${amount}|([半零一二两三四五六七八九十]+)(?=.{1,3}提醒))\\s*个?(分钟|小时|天|周)(?:提醒(?=$|[\\s,，。]))?`,
+      `提前\\s*(?:${amount}|([半一二两三四五六七八九十]+)(?=.{1,3}提醒))\\s*个?(分钟|小时|天|周)(?:提醒(?=$|[\\s,，。]))?`,
       'g',
     ),
     priority: 1,
@@ -267,5 +265,5 @@ function offsetOf(count: string | number | undefined, unit = 1): { offset: numbe
 
 export const remindMe: readonly Matcher<object>[] = [
   // The title keeps "提醒我妈吃药", but "提醒我吃药" becomes "吃药".
-  { pattern: /提醒我(?![们妈爸爷奶哥姐弟妹]|老[公婆])|(?=提醒我)|\bremind\s+me(?:\s+to)?\b/gi, read: () => ({}) },
+  { pattern: /提醒我(?![们妈爸爷奶老])|(?=提醒我)|\bremind\s+me(?:\s+to)?\b/gi, read: () => ({}) },
 ]

@@ -57,14 +57,13 @@ const intervals = (
 
 export const repeatRules: readonly RepeatMatcher[] = [
   {
-    pattern:
-      /每个工作日|工作日每天|每(?:周|星期)一[到至-](?:周|星期)?五|(?<!下)周一[到至-]周五每天|\bevery\s+weekday\b/gi,
+    pattern: /每个工作日|工作日每天|每周一[到至]周?五|(?<!下)周一[到至]周五每天|\bevery\s+weekday\b/gi,
     priority: 1,
     read: (_, context) => onWeekdays([1, 2, 3, 4, 5], context),
   },
   { pattern: /每周末重复|\bevery\s+weekend\b/gi, priority: 2, read: (_, context) => onWeekdays([0, 6], context) },
   {
-    pattern: /每年\s*(\d{1,2})\s*月\s*(\d{1,2})\s*[日号](?!的)/g,
+    pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})[日号](?!的)/g,
     priority: 3,
     read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
   },
@@ -92,9 +91,8 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: (_, context) => repeatEveryN('daily', '1', context),
   },
   {
-    // "每周六日加班", but not "每周一日语课"
-    pattern:
-      /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?(?:[一二三四五六](?!起)|(?<![一二三四五])[日天]))+)/g,
+    // Not "每周五一起吃饭" or "每周一日语课".
+    pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天](?![起语]))+)/g,
     priority: 9,
     isValidEnd: chineseEnding,
     read: ([, characters = ''], context) =>
@@ -106,10 +104,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
       ),
   },
   {
-    pattern: new RegExp(
-      `\\bevery\\s+(${weekdayNames})((?:(?:\\s*(?:,|/|&|and\\b)\\s*|\\s+)(?:${weekdayNames})\\b)*)`,
-      'gi',
-    ),
+    pattern: new RegExp(`\\bevery\\s+(${weekdayNames})((?:(?:[\\s,/&]|and\\b)+(?:${weekdayNames})\\b)*)`, 'gi'),
     priority: 9,
     isValidEnd: englishEnding,
     read([, first = '', more = ''], context) {
