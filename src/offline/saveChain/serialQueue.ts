@@ -25,25 +25,21 @@ export function serialQueue(next: UpdateNote): UpdateNote {
     isConfirmedSave,
     (note, payload, version) => (hasRemoteChanges(note, payload) ? version : Math.max(version, note.version)),
   )
-  /** The last change of each note's folder, flags or trash: the next one waits for it, or it could arrive first. */
-  const lastChanges = new Map<string, Promise<unknown>>()
-
-  async function sendInOrder(noteId: string, payload: NoteChange): Promise<Note> {
-    await lastChanges.get(noteId)
-    // Sent later, a queued change would undo this one.
-    const isEarlierQueued = loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'updateNote')
-    if (isEarlierQueued && navigator.onLine !== false) await sendQueue()
-    return next(noteId, payload)
-  }
-
+  /** Changes of the folder, of flags and of the trash: sent side by side, an earlier one could arrive last. */
+  const otherChanges = new NoteUpdateSerialQueue<NoteChange, Note>(
+    async (noteId, payload) => {
+      // Sent later, a queued change would undo this one.
+      const isEarlierQueued = loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'updateNote')
+      if (isEarlierQueued && navigator.onLine !== false) await sendQueue()
+      return next(noteId, payload)
+    },
+    mergeSerialPayload,
+    () => true,
+    () => 0,
+  )
   return async (noteId, payload) => {
     if (!hasContentFields(payload)) {
-      const change = sendInOrder(noteId, payload)
-      lastChanges.set(
-        noteId,
-        change.catch(() => {}),
-      )
-      return change
+      return (await otherChanges.enqueue({ key: noteId, baseVersion: 0, payload })).result
     }
     const { version, ...changes } = payload
     const isSerial = Number.isFinite(version) && !hasOpenConflict(noteId, version)
