@@ -45,7 +45,7 @@ const chineseNumber = '[零一二两三四五六七八九]|十[一二]?'
 /** "晚" of "周五晚聚餐", but not of "周五晚会" */
 const weekdayNight = '(?<=(?:周|星期)[一二三四五六日天])晚(?![上会宴班自餐饭点课])'
 /** "晚" of "晚8点", but not of "最晚8点" or "晚一点" */
-const periodOfHour = `(?<![最提早一])[晚早](?!一点)(?=(?:\\d{1,2}|${chineseNumber})[点:：])`
+const periodOfHour = `(?<![最提早]|(?<![周期])一)[晚早](?!一点)(?=(?:\\d{1,2}|${chineseNumber})[点:：])`
 export const periods = `(?<=[今明每])${shortPeriod}|${weekdayNight}|${periodOfHour}|凌晨|早上|上午|中午|下午|傍晚|晚上`
 
 const endsWith =
@@ -178,7 +178,7 @@ export const times: readonly Matcher<Time>[] = [
   {
     // "写3点建议" and "第3点" count points.
     pattern: new RegExp(
-      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?![\\d月])${minuteUnit}?|\\d${minuteUnit}))?${exactSuffix}${approximateSuffix}`,
+      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?![\\d月号])${minuteUnit}?|\\d${minuteUnit}))?${exactSuffix}${approximateSuffix}`,
       'g',
     ),
     priority: 1,
