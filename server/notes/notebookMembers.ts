@@ -211,10 +211,10 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
        WHERE ${joined} AND userId = @userId`,
     )
     return (members as { userId: string; right: Right }[]).map(({ userId, right }) => {
-      const isLimited = limits.limitedRight(userId, invitation, offer.right) !== offer.right
-      const isWithdrawn = isLimited && hasRight(offer.right, right)
-      const keepsRight = right !== offeredBefore || isWithdrawn
-      update.run({ ...offer, ...(keepsRight && { right }), node, userId })
+      const isSetByHand = right !== offeredBefore
+      const isWithdrawn =
+        hasRight(offer.right, right) && limits.limitedRight(userId, invitation, offer.right) !== offer.right
+      update.run({ ...offer, right: isSetByHand || isWithdrawn ? right : offer.right, node, userId })
       return userId
     })
   }

@@ -18,7 +18,7 @@ import { hasRight, permissionOf } from '../rights/access'
 import { counterResetChange, refuseAccessConflict, removeGrant } from '../rights/accessConflicts'
 import { linkBehindPassword, newShareToken } from '../rights/shareLinks'
 import type { IdParams, RouteFamily } from '../services'
-import type { Right, SignedInUser } from '../types'
+import type { Resource, Right, SignedInUser } from '../types'
 import { expiryOf, refuseOutdatedForm } from './sharing'
 
 interface UserParams {
@@ -74,7 +74,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       .get(userId, node) as StoredOverride | undefined
   }
 
-  const rightsOn = (userId: string, notebook: StoredNotebook) => services.access.rightsOn({ id: userId }, notebook)
+  const rightsOn = (userId: string, resource: Resource) => services.access.rightsOn({ id: userId }, resource)
 
   app.get('/notebooks/shared-with-me', (request) => listSharedNotebooks(services, auth.requireUser(request)))
 
@@ -122,13 +122,14 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       if (!oldRight) throw notFound()
       refuseAccessConflict({ role }, { base: input.base, current: { role: roleOfRight(oldRight) }, fields: [['role']] })
       if (right === 'write' && hasRight(oldRight, 'write')) return
-      const ofMember = "WHERE userId = ? AND node = ? AND kind = 'member'"
-      members.changeRights(userId, notebook, () => {
-        db.prepare(`UPDATE node_grants SET right = ? ${ofMember}`).run(right, userId, notebook.node)
-        if (right !== 'read' || !hasRight(rightsOn(userId, notebook)?.right, 'comment')) return
-        // Joined publications only add to the rights from folders above. Assigned roles also limit them.
-        db.prepare(`UPDATE node_grants SET source = 'direct' ${ofMember}`).run(userId, notebook.node)
-      })
+      // Publications only add to the rights from above. A role that has to limit those becomes a direct one.
+      const above = rightsOn(userId, { ...notebook, node: notebook.treeParent })?.right
+      const isLimit = right === 'read' && hasRight(above, 'comment')
+      const setGrant = db.prepare(
+        `UPDATE node_grants SET right = ?, source = IIF(source = 'publication' AND ?, 'direct', source)
+         WHERE userId = ? AND node = ? AND kind = 'member'`,
+      )
+      members.changeRights(userId, notebook, () => setGrant.run(right, isLimit ? 1 : 0, userId, notebook.node))
       members.requireEffectiveRight(userId, notebook, right)
     })
     members.notify([userId])

@@ -330,6 +330,15 @@ it('a role set by hand limits users who joined the public notebook and may edit 
   expect(await permissions()).toEqual(['read', 'write'])
 })
 
+it('removes invited users when their link is closed, also after a change of their role', async () => {
+  await joinBy(ben, (await invite()).token)
+  const rule = { permission: 'write', allowDownload: true, allowReshare: false }
+  await ann.ask(at(`permission-overrides/${benId}`), { method: 'PUT', body: rule })
+  await ann.ask(at(`members/${benId}`), { method: 'PATCH', body: { role: 'viewer' } })
+  await ann.ask(at('share-link'), { method: 'DELETE' })
+  expect(await members()).toEqual([['ann', 'owner', 'direct']])
+})
+
 it('pages of users who can’t open a moved note or folder any more check their rights', async () => {
   await joinBy(ben, (await invite()).token)
   const page = await ben.listen()
