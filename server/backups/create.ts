@@ -6,7 +6,6 @@ import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupType } from '@/api/routes/admin'
 import type { OnProgress } from '@/lib/transferProgress'
 import { freeBytes } from '../data/freeBytes'
-import { readSetting, writeSetting } from '../data/siteSettings'
 import { writeZip, type ZipPart } from '../files/zip'
 import { HttpError } from '../httpError'
 import type { Services } from '../services'
@@ -22,9 +21,6 @@ import {
 } from './store'
 
 export type BackupMaker = ReturnType<typeof createBackupMaker>
-
-/** The temporary name of the latest backup made here. If the server was killed, its files are still in the folder. */
-const tempNameSetting = 'backup.directory.tempName'
 
 /** Creates backups, one at a time. Incomplete ones never appear in the list. */
 export function createBackupMaker({ settings, db, files, documents }: Services, store: BackupStore) {
@@ -55,13 +51,11 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     onProgress?: OnProgress,
   ): Promise<BackupEntry> {
     const unlock = lock()
-    const tempName = `.making-${randomUUID()}`
-    const temp = join(store.folder(), tempName)
+    const temp = join(store.folder(), `.making-${randomUUID()}`)
     const dbCopy = `${temp}.db`
     try {
       const folder = await store.openFolder()
-      await deleteIncompleteBackups(folder, readSetting(db, tempNameSetting, tempName))
-      writeSetting(db, tempNameSetting, tempName)
+      await deleteIncompleteBackups(folder)
       requireFreeSpace(folder, type)
       onProgress?.({ phase: 'database', current: 0, total: 1, message: '' })
       documents.flush()
@@ -128,24 +122,24 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
 }
 
 /**
- * Deletes this server's incomplete backup, and those of others after a day: until then, they may be in progress on
- * another server with the same folder. Other programs may have `.part` files here, too.
+ * Deletes what killed servers left. Another server with the same folder may be making a backup, but never pauses writing
+ * for an hour. Other programs may have `.part` files here, too.
  */
-async function deleteIncompleteBackups(folder: string, ownName: string): Promise<void> {
-  const latest = Date.now() - 86_400_000
+async function deleteIncompleteBackups(folder: string): Promise<void> {
+  const latest = Date.now() - 3_600_000
   for (const name of await readdir(folder)) {
     if (!/^\.making-|^pre-restore-.*\.bak\.part/.test(name)) continue
     const path = join(folder, name)
     // The other server may have just renamed it.
     const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: latest }))
-    if (mtimeMs < latest || name.startsWith(ownName)) await rm(path, { force: true })
+    if (mtimeMs < latest) await rm(path, { force: true })
   }
 }
 
 function noSpaceError(): HttpError {
   return new HttpError(507, 'BACKUP_NO_SPACE', {
-    en: 'There is not enough space for this backup in the backup folder.',
-    zh: '备份目录空间不足，无法创建备份',
+    en: 'There is not enough space in the backup folder.',
+    zh: '备份目录空间不足',
   })
 }
 

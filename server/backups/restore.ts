@@ -85,7 +85,9 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       await rm(tempFolder, { recursive: true, force: true })
     }
     try {
-      await requireBackupSpace(dirname(path), tempFolder)
+      // The current database becomes a backup. Without space for a copy, it is moved, but only within its disk.
+      const folder = dirname(path)
+      if (!store.isSameVolume(folder)) maker.requireFreeSpace(folder, 'db-only')
       if (await isArchive(path)) {
         // No limit here: `requireDiskSpace` checks the disk space, and skips files that are already stored here.
         archive = await openZip(path, { maxBytes: Number.POSITIVE_INFINITY })
@@ -108,19 +110,6 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       await cleanUp()
       if (error instanceof HttpError) throw error
       throw toBackupError(error)
-    }
-  }
-
-  /** The current database becomes a backup. If there is no space for a copy, it is moved, but that fails between mounts. */
-  async function requireBackupSpace(folder: string, tempFolder: string): Promise<void> {
-    const probe = join(tempFolder, 'probe')
-    const movedProbe = join(folder, `.making-probe-${randomUUID()}`)
-    await writeFile(probe, '')
-    try {
-      await rename(probe, movedProbe)
-      await rm(movedProbe)
-    } catch {
-      maker.requireFreeSpace(folder, 'db-only')
     }
   }
 

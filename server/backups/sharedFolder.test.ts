@@ -71,23 +71,17 @@ test('servers that share a folder back up in the same millisecond, and delete on
   expect(backups()).toHaveLength(4)
 })
 
-test('a backup deletes what a killed server left, but no files of others that may still be in progress', async () => {
-  const { server, tick } = await start()
-  await tick()
-  const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'), { readonly: true })
-  const ownName = db.prepare("SELECT value FROM settings WHERE key = 'backup.directory.tempName'").pluck().get()
-  db.close()
-  const dayBefore = Date.now() / 1000 - 90_000
+test('a backup deletes what killed servers left, but no files of others that may still be in progress', async () => {
+  const { tick } = await start()
+  const now = Date.now() / 1000
   for (const [name, date] of [
-    [`${ownName}.db`, Date.now() / 1000],
-    ['.making-elsewhere', Date.now() / 1000],
-    ['.making-elsewhere-until-it-was-killed', dayBefore],
-    ['film.part', dayBefore],
+    ['.making-elsewhere', now - 60],
+    ['.making-until-the-server-was-killed', now - 4000],
+    ['film.part', now - 90_000],
   ] as const) {
     writeFileSync(join(folder, name), '')
     utimesSync(join(folder, name), date, date)
   }
-  vi.setSystemTime(Date.now() + hour)
   await tick()
   expect(readdirSync(folder).filter((name) => !name.endsWith('.bak'))).toEqual(['.making-elsewhere', 'film.part'])
 })
