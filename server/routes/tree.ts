@@ -94,7 +94,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
         const id = idOf(input, 'id')
         const existing = id ? findNotebook(db, id) : undefined
         // A late retry: the user may have opened, renamed or deleted the folder since.
-        if (existing?.userId === user.id) return existing.node
+        if (existing && access.may(user, 'read', existing)) return existing.node
         return notebookKey(insertNotebook(db, space, { id: existing ? undefined : id, name: title, parent }))
       }
       const contentFormat = input.nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
