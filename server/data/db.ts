@@ -23,8 +23,10 @@ export function openDatabase(folder: string): Database {
   db.pragma('synchronous = FULL')
   db.pragma('foreign_keys = ON')
   db.pragma(`busy_timeout = ${busyTimeout}`)
-  // SQLite's own `lower` only changes ASCII letters, so that "über" wouldn't find "Über".
-  db.function('lower', { deterministic: true }, (text: unknown) => (text === null ? null : String(text).toLowerCase()))
+  // SQLite's own `lower` only changes ASCII letters, so that "über" wouldn't find "Über". `directOnly`: indexes and
+  // triggers can't use it, since other connections to the file don't have it.
+  const options = { deterministic: true, directOnly: true }
+  db.function('lower', options, (text: unknown) => (text === null ? null : String(text).toLowerCase()))
   migrate(db, migrations)
   return db
 }
