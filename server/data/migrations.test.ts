@@ -89,3 +89,31 @@ it.each([
   migrate(db, migrations)
   expect(db.prepare("SELECT value FROM settings WHERE key LIKE 'webdav.%' ORDER BY key").pluck().all()).toEqual(after)
 })
+
+it('roles of joined users that were reduced by hand still limit their rights from the folder above', () => {
+  const db = new SqliteDatabase(':memory:')
+  const first = migrations.findIndex(({ name }) => name === 'reduced roles of joined users')
+  migrate(db, migrations.slice(0, first))
+  db.exec(`
+    INSERT INTO users (id, username, passwordHash, createdAt)
+      SELECT value, value, '', '' FROM json_each('["ann", "ben", "cid", "dan"]');
+    INSERT INTO notebooks (id, userId, name, parentId, createdAt, updatedAt)
+      VALUES ('home', 'ann', '', NULL, '', ''), ('garden', 'ann', '', 'home', '', '');
+    INSERT INTO notebook_publications (notebookId, userId, token, seal, accessMode, permission,
+        allowDownload, allowComment, allowEdit, allowReshare)
+      VALUES ('garden', 'ann', 'garden-token', '', 'link', 'write', 1, 1, 1, 0);
+    INSERT INTO invitation_limits (userId, invitation, right)
+      VALUES ('ben', 'garden-token', 'read'), ('cid', 'garden-token', 'read');
+    INSERT INTO node_grants (node, userId, kind, right, source, createdAt)
+      VALUES ('notebook:home', 'ben', 'member', 'write', 'direct', ''),
+        ('notebook:home', 'dan', 'member', 'write', 'direct', '');
+    INSERT INTO node_grants (node, userId, kind, right, source, createdAt)
+      SELECT 'notebook:garden', id, 'member', 'read', 'publication', '' FROM users WHERE id <> 'ann'`)
+  migrate(db, migrations)
+  const sources = db.prepare("SELECT userId, source FROM node_grants WHERE node = 'notebook:garden' ORDER BY userId")
+  expect(sources.raw().all()).toEqual([
+    ['ben', 'direct'],
+    ['cid', 'publication'],
+    ['dan', 'publication'],
+  ])
+})

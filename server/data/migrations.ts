@@ -1411,4 +1411,19 @@ export const migrations: readonly Migration[] = [
          SELECT column1, column2 FROM (VALUES ('webdav.password.sealed', ''), ('webdav.server', 'null'))
          WHERE EXISTS (SELECT 1 FROM users) AND NOT EXISTS (SELECT 1 FROM settings WHERE key = 'webdav.server')`,
   },
+  // Publications only add to the rights that users have otherwise. Roles that were reduced by hand still limit these.
+  {
+    name: 'reduced roles of joined users',
+    up: `UPDATE node_grants AS joined SET source = 'direct'
+         WHERE source = 'publication' AND right = 'read'
+           AND (userId, node) IN (SELECT invitation_limits.userId, 'notebook:' || notebookId
+             FROM invitation_limits JOIN notebook_publications ON token = invitation WHERE right = 'read')
+           AND (EXISTS (SELECT 1 FROM workspace_members JOIN notebooks USING (workspaceId)
+               WHERE workspace_members.userId = joined.userId AND notebooks.id = substr(joined.node, 10))
+             OR EXISTS (WITH RECURSIVE above(id) AS (
+                 SELECT parentId FROM notebooks WHERE id = substr(joined.node, 10)
+                 UNION SELECT parentId FROM notebooks JOIN above USING (id))
+               SELECT 1 FROM above JOIN node_grants AS other ON other.node = 'notebook:' || id
+               WHERE other.userId = joined.userId))`,
+  },
 ]
