@@ -135,11 +135,13 @@ it('Backspace at the start of a block removes its indentation, then the heading'
   expect(outline(editor)).toBe('paragraph("a")')
 })
 
-it('Delete at the end of the text keeps the footnote below', () => {
-  const { editor } = openEditor(doc(p('a'), { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'b' } }))
-  editor.commands.setTextSelection(2)
+it.each([p('a'), list('bulletList', p('a'))])('Delete at the end of the text keeps the footnote below', (last) => {
+  const { editor } = openEditor(doc(last, { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'b' } }))
+  const before = outline(editor)
+  select(editor, 'a')
   press(editor, 'Delete', { keyCode: 46 })
-  expect(outline(editor)).toBe('paragraph("a"), footnoteDefinition')
+  press(editor, 'Delete', { keyCode: 46 })
+  expect(outline(editor)).toBe(before)
 })
 
 it('Enter splits a list item, and leaves the list if the item is empty', () => {

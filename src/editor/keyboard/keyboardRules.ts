@@ -23,7 +23,7 @@ export function createKeyboardExtension(session: EditorSession) {
     addKeyboardShortcuts() {
       return {
         Backspace: ({ editor }) => leaveIndentOrHeading(editor),
-        Delete: ({ editor }) => selectFootnoteBelow(editor),
+        Delete: ({ editor }) => isAboveFootnotes(editor),
         Tab: ({ editor }) => indentByKey(editor, 1),
         'Shift-Tab': ({ editor }) => indentByKey(editor, -1),
         Enter: ({ editor }) =>
@@ -147,11 +147,12 @@ function leaveIndentOrHeading(editor: Editor): boolean {
   return true
 }
 
-/** Delete at the end of the text selects the first footnote; it would be deleted otherwise. */
-function selectFootnoteBelow({ state, commands }: Editor): boolean {
-  const { $from } = state.selection
-  const below = $from.parent.isTextblock && $from.parentOffset > 0 && state.doc.nodeAt($from.after())
-  return !!below && below.type.name === 'footnoteDefinition' && commands.selectNodeForward()
+/** The caret is at the end of the text. Delete would remove the first footnote below it. */
+function isAboveFootnotes({ state }: Editor): boolean {
+  const { $from, empty } = state.selection
+  if (!empty || $from.depth === 0) return false
+  const end = $from.after(1)
+  return end - $from.pos === $from.depth && state.doc.nodeAt(end)?.type.name === 'footnoteDefinition'
 }
 
 function indentByKey(editor: Editor, direction: 1 | -1): boolean {
