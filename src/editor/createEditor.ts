@@ -49,9 +49,11 @@ export function createEditor({ session, content, editable, onDocumentChange }: E
 }
 
 class NoteEditor extends Editor {
-  /** Mounting redraws all node views for React components; skipped if there are none. Unmounting has removed them all. */
+  /** Mounting redraws the whole text for React components; skipped if there are none. */
   override createNodeViews() {
-    if (awaitsComponents(this) || !this.view.props.nodeViews?.image) super.createNodeViews()
+    // In development, React mounts the editor twice. Unmounting has removed all node views.
+    const wasUnmounted = Object.keys(this.view.props.nodeViews ?? {}).length === 0
+    if (wasUnmounted || awaitsComponents(this)) super.createNodeViews()
   }
 }
 

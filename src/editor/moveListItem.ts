@@ -28,12 +28,11 @@ export function moveListItem(editor: Editor, direction: 1 | -1): boolean {
 
 /** If an item of the other kind contains the list, the lifted items follow that item, and get its kind. */
 function leaveOuterItem(tr: Transaction, { $from, $to }: Selection, depth: number): boolean {
-  const outerItem = $from.node(depth - 2)
-  if (!tr.docChanged || !isListItem(outerItem) || outerItem.type === $from.node(depth).type) return true
-  const first = $from.index(depth - 1)
-  // The text of the items is now a part of the outer item, behind the list with the items before them.
-  let position = tr.selection.$from.posAtIndex($from.index(depth - 2) + Math.min(1, first), depth - 2)
-  for (const { attrs, content } of $from.node(depth - 1).children.slice(first, $to.index(depth - 1) + 1)) {
+  const [outerItem, list, item] = [$from.node(depth - 2), $from.node(depth - 1), $from.node(depth)]
+  if (!tr.docChanged || !isListItem(outerItem) || outerItem.type === item.type) return true
+  // Lifting has made the items' content a part of the outer item, which is split before each.
+  let position = tr.mapping.map($from.start(depth))
+  for (const { attrs, content } of list.children.slice($from.index(depth - 1), $to.index(depth - 1) + 1)) {
     tr.split(position, 1, [{ type: outerItem.type, attrs }])
     position += content.size + 2
   }
