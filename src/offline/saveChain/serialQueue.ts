@@ -2,8 +2,7 @@ import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
 import { hasOpenConflict } from '../conflicts/records'
 import { hasContentFields, hasRemoteChanges, rememberOwnText } from '../mergeBase/ancestry'
-import { loadOfflineQueue } from '../queue/items'
-import { sendQueue } from '../sync/syncEngine'
+import { changeQueue, type OfflineQueueItem } from '../queue/items'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
@@ -25,13 +24,13 @@ export function serialQueue(next: UpdateNote): UpdateNote {
     isConfirmedSave,
     (note, payload, version) => (hasRemoteChanges(note, payload) ? version : Math.max(version, note.version)),
   )
-  /** Changes of the folder, of flags and of the trash: sent side by side, an earlier one could arrive last. */
+  /** Changes of the folder, a flag or the trash: sent side by side, an earlier value could arrive last. */
   const otherChanges = new NoteUpdateSerialQueue<NoteChange, Note>(
-    async (noteId, payload) => {
-      // Sent later, a queued change would undo this one.
-      const isEarlierQueued = loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'updateNote')
-      if (isEarlierQueued && navigator.onLine !== false) await sendQueue()
-      return next(noteId, payload)
+    async (key, payload) => {
+      const noteId = key.slice(0, key.indexOf(' '))
+      const note = await next(noteId, payload)
+      replaceQueuedValues(noteId, payload)
+      return note
     },
     mergeSerialPayload,
     () => true,
@@ -39,7 +38,9 @@ export function serialQueue(next: UpdateNote): UpdateNote {
   )
   return async (noteId, payload) => {
     if (!hasContentFields(payload)) {
-      return (await otherChanges.enqueue({ key: noteId, baseVersion: 0, payload })).result
+      // Only changes of the same field wait: a request may hang for up to 30 seconds.
+      const key = `${noteId} ${Object.keys(payload)}`
+      return (await otherChanges.enqueue({ key, baseVersion: 0, payload })).result
     }
     const { version, ...changes } = payload
     const isSerial = Number.isFinite(version) && !hasOpenConflict(noteId, version)
@@ -48,6 +49,16 @@ export function serialQueue(next: UpdateNote): UpdateNote {
     if (navigator.onLine !== false) rememberOwnText(noteId, version!, payload)
     return (await queue.enqueue({ key: noteId, baseVersion: version!, payload: changes })).result
   }
+}
+
+/** An older value that is still queued, or being sent by the queue, would undo the confirmed one. */
+function replaceQueuedValues(noteId: string, confirmed: NoteChange): void {
+  const hasOlder = ({ body, ...item }: OfflineQueueItem) =>
+    item.noteId === noteId && item.type === 'updateNote' && Object.keys(confirmed).some((name) => name in (body ?? {}))
+  changeQueue((items) => {
+    if (!items.some(hasOlder)) return null
+    return items.map((item) => (hasOlder(item) ? { ...item, body: { ...item.body, ...confirmed } } : item))
+  })
 }
 
 interface SaveOutcome<Payload, Answer> {
