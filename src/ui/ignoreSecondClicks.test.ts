@@ -1,6 +1,6 @@
 import { fireEvent } from '@testing-library/react'
 import { beforeAll, expect, it, vi } from 'vitest'
-import { ignoreSecondClicks, noteMovedRows } from './ignoreSecondClicks'
+import { ignorePressesOnMovingRows, ignoreSecondClicks } from './ignoreSecondClicks'
 
 beforeAll(ignoreSecondClicks)
 
@@ -56,7 +56,9 @@ it('a press on a row that has just moved by itself does nothing', () => {
     for (const type of ['mouseDown', 'mouseUp', 'click'] as const) fireEvent[type](target, { detail: 1 })
   }
   press('tick')
-  noteMovedRows()
+  // In jsdom, the times of events have another origin.
+  vi.spyOn(performance, 'now').mockReturnValue(new Event('move').timeStamp)
+  ignorePressesOnMovingRows()
   press('tick')
   const row = document.getElementById('row') as Element
   vi.spyOn(row, 'getBoundingClientRect').mockReturnValue({ top: 50 } as DOMRect)

@@ -21,9 +21,8 @@ let last = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 }
 let pressed: Element | null = null
 let isSecond = false
 let isIgnored = false
-let rowsMovedAt = Number.NEGATIVE_INFINITY
-/** Where rows were before they moved. */
-let rowPlaces = new WeakMap<Element, number>()
+/** When rows have last moved by themselves, and where each was before. */
+let lastMove = { time: Number.NEGATIVE_INFINITY, tops: new WeakMap<Element, number>() }
 
 /** Call once at start, before other listeners. */
 export function ignoreSecondClicks(): void {
@@ -37,10 +36,10 @@ export function ignoreSecondClicks(): void {
   for (const type of ['mouseup', 'click', 'dblclick'] as const) window.addEventListener(type, handleRest, true)
 }
 
-/** Call this just before rows move although nobody has pressed anything. */
-export function noteMovedRows(): void {
-  rowsMovedAt = performance.now()
-  rowPlaces = new WeakMap([...document.querySelectorAll(rows)].map((row) => [row, topOf(row)]))
+/** Call just before rows move by themselves: the next press may be meant for the row that was there. */
+export function ignorePressesOnMovingRows(): void {
+  const tops = new WeakMap([...document.querySelectorAll(rows)].map((row) => [row, topOf(row)]))
+  lastMove = { time: performance.now(), tops }
 }
 
 const topOf = (element: Element) => element.getBoundingClientRect().top
@@ -60,9 +59,9 @@ function handlePointerDown(event: PointerEvent): void {
 function handlePress(event: MouseEvent): void {
   const { target } = event
   const isElsewhere = pressed !== null && !pressed.contains(target as Node) && !closest(target, repeatable)
-  const row = performance.now() - rowsMovedAt < reactionTime ? closest(target, rows) : null
-  const isAimedAtOther = row !== null && rowPlaces.get(row) !== topOf(row)
-  isIgnored = isAimedAtOther || (isSecond && (isElsewhere || closest(target, unrepeatable) !== null))
+  const row = last.time - lastMove.time < reactionTime ? closest(target, rows) : null
+  const hasJustMoved = row !== null && lastMove.tops.get(row) !== topOf(row)
+  isIgnored = hasJustMoved || (isSecond && (isElsewhere || closest(target, unrepeatable) !== null))
   if (isIgnored) ignore(event)
   // The button would take the focus from the field that its first click has opened.
   else if (isSecond && event.type === 'mousedown' && closest(target, 'button') && isTyping()) event.preventDefault()

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { Task } from '@/api/routes/tasks'
 import { useLatest } from '@/lib/useLatest'
-import { noteMovedRows } from '@/ui/ignoreSecondClicks'
+import { ignorePressesOnMovingRows } from '@/ui/ignoreSecondClicks'
 
 /** Milliseconds after the last press, until rows move or vanish. Most users press the next one earlier. */
 const settleDelay = 5000
@@ -16,7 +16,7 @@ export function useSteady<T>(current: T, view?: unknown) {
   useEffect(() => {
     if (!held) return
     const timer = setTimeout(() => {
-      noteMovedRows()
+      ignorePressesOnMovingRows()
       setHeld(null)
     }, settleDelay)
     return () => clearTimeout(timer)
