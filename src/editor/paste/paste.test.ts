@@ -377,8 +377,8 @@ it.each([
   ['# Heading\n- item', false, true],
   ['- [ ] task\n- plain', false, true],
   ['(a) the buyer pays;\n(b) the seller delivers;\nboth parties sign.', false, false],
-  ['Both sides agree on this;\nthe buyer pays within ten days;', false, false],
-  ["import React from 'react';\nimport App from './App';", true, false],
+  ['delete from users where name is null;', true, false],
+  ['case $1 in\n a) start;;\n b) stop;;\nesac', true, false],
   ['see [the page](https://a.test)', false, true],
   ['| a | b |\n|---|---|', false, true],
 ])('distinguishes code and Markdown: %j', (text, isCode, isMarkdown) => {

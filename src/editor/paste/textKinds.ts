@@ -7,14 +7,12 @@ const highlight = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
 const codePatterns = [
   // Indented, but no list item: mails indent these, too.
   /^(?:\s\s|\t)(?!\s*(?:[•·◦▪*–-]|\(?\w{1,2}[.)])\s).*\S/,
-  /[;{}]\s*$/,
+  // "b) the seller delivers;" is a clause, no code.
+  /^(?!\s*(?:[•·◦▪*–-]|\(?\w{1,3}[.)])\s[^=({<;]*;\s*$).*[;{}]\s*$/,
   /[=!<>]=|[=-]>/,
   // A function call or signature. Prose has a space before brackets.
   /\w\([^()]*\)\s*[;{]?\s*$/,
 ]
-
-/** "b) the seller delivers;", or at least five plain words. Shorter lines may be code: "export default App;" */
-const clause = /^\s*(?:(?:[•·◦▪*–-]|\(?\w{1,3}[.)])\s[^=({<]*|(?:\p{L}\p{Ll}*,?\s+){4,}\p{Ll}+);\s*$/u
 
 /** The length is limited to avoid quadratic run time in texts with many opening brackets. */
 const linkOrImage = /(?:!\[[^[\]]*\]|(?<!!)\[[^[\]]+\])\(\S{1,2000}?(?:\s+"[^"]{0,2000}")?\)/
@@ -33,9 +31,7 @@ export function looksLikeCode(text: string): boolean {
   const characters = text.replace(/\s/g, '').length
   if (characters === 0 || (text.match(cjk)?.length ?? 0) / characters > 0.2) return false
   const lines = text.replace(highlight, '').split('\n')
-  const points = lines.map((line) =>
-    clause.test(line) ? 0 : codePatterns.filter((pattern) => pattern.test(line)).length,
-  )
+  const points = lines.map((line) => codePatterns.filter((pattern) => pattern.test(line)).length)
   return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
 }
 
