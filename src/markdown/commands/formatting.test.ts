@@ -64,7 +64,6 @@ describe('Markdown commands', () => {
     ['a whole task in bold', '‹- [ ] a›', [toggleBold], '- [ ] **‹a›**'],
     ['a whole quoted item in bold and back', '‹> 1. a›', [toggleBold, toggleBold], '> 1. ‹a›'],
     ['a line selected with its end', 'a‹\n- b \n›- c', [toggleBold], 'a\n- **‹b›** \n- c'],
-    ['a quote selected from its empty line, and back', '‹> \n> a›', [toggleItalic, toggleItalic], '> \n> ‹a›'],
     ['a bold heading selected as a whole', '‹## **a**›', [toggleBold], '## ‹a›'],
     ['nothing but a list mark selected', '‹-› a', [toggleBold], '**‹-›** a'],
     ['bold with its marks selected', '‹**a**›', [toggleBold], '‹a›'],

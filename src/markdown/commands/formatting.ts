@@ -18,8 +18,8 @@ const numberPrefix = /^\d+\.\s+/
 const quotePrefix = '> '
 /** In milliseconds. Usually, the text around the caret is already parsed. */
 const maxParseTime = 1000
-/** Syntax of quotes, headings, lists and tasks before the first text of a line. Inline formatting begins after it. */
-const blockPrefixes = /^(?:\s*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*\s*(?:\[[ xX]\]\s+)?/
+/** Syntax of quotes, headings, lists and tasks at the start of a line. Inline formatting begins after it. */
+const blockPrefixes = /^(?:[ \t]*(?:>|(?:#{1,6}|[-*+]|\d+[.)])(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/
 
 /** Focuses the editor after the click on a button has been handled. */
 export function focusAfterClick(view: EditorView): void {
@@ -55,8 +55,7 @@ function toggleWrap(opening: string, closing = opening): MarkdownCommand {
       const trimmedFrom = range.from + selected.indexOf(trimmed)
       const to = trimmedFrom + trimmed.length
       const line = state.doc.lineAt(trimmedFrom)
-      const lines = state.sliceDoc(line.from, state.doc.lineAt(to).to)
-      const start = line.from + (blockPrefixes.exec(lines)?.[0].length ?? 0)
+      const start = line.from + (blockPrefixes.exec(line.text)?.[0].length ?? 0)
       const from = trimmedFrom < start && start < to ? start : trimmedFrom
       const text = state.sliceDoc(from, to)
       const before = state.sliceDoc(line.from, from)
@@ -186,17 +185,12 @@ export const toggleCodeFence: MarkdownCommand = (view) => {
     const fence = createFence(text)
     const opening = `${followsBlankLine ? '' : '\n'}${fence}\n`
     // Inside the fence, a block marker would be code, so it is moved below.
-    const markers = findBlockMarkers(text)
-    const closing = `\n${fence}\n${markers.length > 0 ? `^${markers.at(-1)?.blockId}\n` : ''}`
+    const marker = findBlockMarkers(text).at(-1)
+    const insert = `${opening}${stripBlockMarkers(text)}\n${fence}\n${marker ? `^${marker.blockId}\n` : ''}`
     const mapPosition = (position: number) =>
       first.from + opening.length + stripBlockMarkers(text.slice(0, position - first.from)).length
     view.dispatch({
-      // Not one change for all of it: redo couldn't restore a selection inside of replaced text.
-      changes: [
-        { from: first.from, insert: opening },
-        ...markers.map((marker) => ({ from: first.from + marker.from, to: first.from + marker.to })),
-        { from: last.to, insert: closing },
-      ],
+      changes: { from: first.from, to: last.to, insert },
       selection: { anchor: mapPosition(anchor), head: mapPosition(head) },
       userEvent: 'input.format',
       scrollIntoView: true,

@@ -162,13 +162,14 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
 }
 
 function editability(editable: boolean): Extension {
+  if (editable) return []
   return [
-    EditorView.editable.of(editable),
-    EditorState.readOnly.of(!editable),
-    // The keys for Markdown lists change read-only texts, too.
-    EditorState.changeFilter.of((change) => editable || !(change.isUserEvent('input') || change.isUserEvent('delete'))),
+    EditorView.editable.of(false),
+    EditorState.readOnly.of(true),
+    // Enter and Backspace in Markdown lists would change read-only texts, too.
+    EditorState.changeFilter.of((change) => !change.isUserEvent('input') && !change.isUserEvent('delete')),
     // A read-only text can still be focused, for searching and copying with the keyboard.
-    editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
+    EditorView.contentAttributes.of({ tabindex: '0' }),
   ]
 }
 

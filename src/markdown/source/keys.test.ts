@@ -1,6 +1,4 @@
-import { redo, undo } from '@codemirror/commands'
 import { expect, it, onTestFinished } from 'vitest'
-import { toggleCodeFence } from '../commands/formatting'
 import { createLocalTextSource, createMarkdownView } from './createView'
 
 function open(text: string, editable = true) {
@@ -45,13 +43,6 @@ it('Ctrl+Enter keeps the selected lines', () => {
   view.dispatch({ selection: { anchor: 0, head: 6 } })
   press('Enter', 13, { ctrlKey: true })
   expect(view.state.doc.toString()).toBe('\none\ntwo\n\nthree')
-})
-
-it('redo selects the same text in a code block', () => {
-  const { view } = open('one\ntwo')
-  view.dispatch({ selection: { anchor: 1, head: 5 } })
-  for (const run of [toggleCodeFence, undo, redo]) run(view)
-  expect(view.state.update(view.state.replaceSelection('-')).newDoc.toString()).toBe('```\no-wo\n```\n')
 })
 
 it('the key for the shortcut help creates no comment, and Tab indents after typing', () => {
