@@ -71,8 +71,10 @@ it('chooses a language without the mouse', async () => {
 it('keeps keys from the text behind an enlarged diagram, and returns the focus to it', async () => {
   const text = render(<textarea />).container.querySelector('textarea')
   text?.focus()
+  getSelection()?.selectAllChildren(document.body)
   const { getByRole, unmount } = render(<MermaidZoomViewer svg="" onClose={() => {}} />)
   expect(getByRole('dialog').contains(document.activeElement)).toBe(true)
+  expect(getSelection()?.rangeCount).toBe(0)
   unmount()
   await vi.waitFor(() => expect(document.activeElement).toBe(text))
 })

@@ -65,8 +65,9 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
 
   useEffect(() => {
     const element = stage.current
-    // Keys must not reach the text behind the diagram.
+    // Keys must not reach the text behind the diagram. Safari would still type at its selection.
     element?.focus()
+    getSelection()?.removeAllRanges()
     /** Not passive, so that `preventDefault` can keep the page from scrolling. */
     const onWheel = (event: WheelEvent) => {
       event.preventDefault()
