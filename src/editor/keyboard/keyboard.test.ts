@@ -153,6 +153,14 @@ it('Enter splits a list item, and leaves the list if the item is empty', () => {
   expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"))), paragraph')
 })
 
+it('Enter on an empty item changes no other list', () => {
+  const bullets = list('bulletList', p('a'))
+  const { editor } = openEditor(doc(bullets, bullets, list('taskList', p('b'), p())))
+  editor.commands.focus('end')
+  press(editor, 'Enter')
+  expect(outline(editor)).toMatch(/^bulletList.*, bulletList.*, paragraph$/)
+})
+
 it('Enter on an empty bullet below a task begins the next task', () => {
   const { editor } = openEditor(doc(list('taskList', [p('a'), list('bulletList', p('b'), p())])))
   editor.commands.focus('end')

@@ -7,7 +7,7 @@ import { detectShortcutPlatform, isApplicationKey } from '@/shell/shortcuts'
 import { toggleCodeBlockMerged } from '../commands/insertBlocks'
 import type { EditorSession } from '../editorSession'
 import { editLink } from '../links'
-import { findListItem, moveListItem } from '../moveListItem'
+import { findListItem, liftListItem, moveListItem } from '../moveListItem'
 import { leaveSelectedNode } from './typeAfterSelectedNode'
 
 /** In ms. After this time, ProseMirror has finished handling a click into the text. */
@@ -213,8 +213,9 @@ function insertCodeBlockNewline(view: EditorView): boolean {
 
 function splitListItem(editor: Editor): boolean {
   const { selection } = editor.state
-  const item = selection.empty && findListItem(selection)?.node
+  const item = selection.empty && findListItem(selection)
   if (!item) return false
-  const isEmpty = item.childCount === 1 && !item.textContent && item.firstChild?.content.size === 0
-  return isEmpty ? moveListItem(editor, -1) : editor.chain().focus().splitListItem(item.type).run()
+  const { childCount, textContent, firstChild, type } = item.node
+  const isEmpty = childCount === 1 && !textContent && firstChild?.content.size === 0
+  return isEmpty ? liftListItem(editor, item).run() : editor.chain().focus().splitListItem(type).run()
 }
