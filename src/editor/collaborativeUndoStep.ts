@@ -14,12 +14,17 @@ type Replacement = ReplaceStep | ReplaceAroundStep
 
 export const isReplacement = (step: unknown) => step instanceof ReplaceStep || step instanceof ReplaceAroundStep
 
+/**
+ * Lines that a change has taken from their place, by id. Undo restores them as a whole. Redo deletes or moves them again;
+ * moved ones keep what others have written in them.
+ */
+export type RemovedLines = Map<unknown, 'deleted' | 'moved'>
+
 /** An undo step that keeps text inserted by others: one replacement, or several around that text, in document order. */
 export class CollaborativeUndoStep extends Step {
   constructor(
     protected parts: readonly Replacement[],
-    /** Lines that the undo restores as a whole. true: they were only moved, so redo restores them, too. */
-    protected readonly restoredLineIds: ReadonlyMap<unknown, boolean>,
+    protected readonly removedLines: RemovedLines,
   ) {
     super()
   }
@@ -46,14 +51,14 @@ export class CollaborativeUndoStep extends Step {
       shift += inverted.to - inverted.from - (part.to - part.from)
       return inverted
     })
-    return new CollaborativeUndoStep(parts, this.restoredLineIds)
+    return new CollaborativeUndoStep(parts, this.removedLines)
   }
 
   override merge(next: Step): Step | null {
-    if (!(next instanceof CollaborativeUndoStep) || next.restoredLineIds.size > 0) return null
+    if (!(next instanceof CollaborativeUndoStep) || next.removedLines.size > 0) return null
     const [[part, more], [other, rest]] = [this.parts, next.parts]
     const merged = !more && !rest && other ? part?.merge(other) : null
-    return isReplacement(merged) ? new CollaborativeUndoStep([merged], this.restoredLineIds) : null
+    return isReplacement(merged) ? new CollaborativeUndoStep([merged], this.removedLines) : null
   }
 
   map(mapping: Mappable): Step | null {
@@ -69,8 +74,8 @@ export class CollaborativeUndoStep extends Step {
       )
     })
     return insertionsByPart.some(({ length }) => length > 0)
-      ? new SelectiveUndoStep(parts, this.restoredLineIds, insertionsByPart)
-      : new CollaborativeUndoStep(parts, this.restoredLineIds)
+      ? new SelectiveUndoStep(parts, this.removedLines, insertionsByPart)
+      : new CollaborativeUndoStep(parts, this.removedLines)
   }
 
   toJSON() {
@@ -106,16 +111,16 @@ function findDeletedRanges(step: Replacement): readonly DocumentRange[] {
 class SelectiveUndoStep extends CollaborativeUndoStep {
   constructor(
     private readonly allParts: readonly Replacement[],
-    restoredLineIds: ReadonlyMap<unknown, boolean>,
+    removedLines: RemovedLines,
     private readonly insertionsByPart: readonly DocumentRange[][],
   ) {
-    super([], restoredLineIds)
+    super([], removedLines)
   }
 
   override apply(document: Node): StepResult {
     const remainingParts = this.allParts.map((part, index) => {
       const added =
-        this.insertionsByPart[index]?.filter((range) => hasContent(document, range, this.restoredLineIds)) ?? []
+        this.insertionsByPart[index]?.filter((range) => hasContent(document, range, this.removedLines)) ?? []
       return added.length > 0 ? keepInserted(document, part, added) : [part]
     })
     const toSinglePart = (parts: readonly Replacement[], index: number) =>
@@ -149,16 +154,12 @@ function isAlreadyRestored(document: Node, { from, slice }: Replacement, inserti
 const textOf = (content: Fragment) => content.textBetween(0, content.size, null, '\uFFFC')
 
 /** Ignores restored lines: `removeUndoDuplicates` merges them with the existing ones later. */
-function hasContent(
-  document: Node,
-  { from, to }: DocumentRange,
-  restoredLineIds: ReadonlyMap<unknown, boolean>,
-): boolean {
+function hasContent(document: Node, { from, to }: DocumentRange, removedLines: RemovedLines): boolean {
   let isFound = false
   document.nodesBetween(from, to, (node, position) => {
     const isWhole = position >= from && position + node.nodeSize <= to
-    const isMoved = restoredLineIds.get(node.attrs.blockId)
-    if (node.isTextblock && (isMoved || (isWhole && isMoved !== undefined))) return false
+    const removal = removedLines.get(node.attrs.blockId)
+    if (node.isTextblock && (removal === 'moved' || (removal === 'deleted' && isWhole))) return false
     isFound ||= node.isLeaf
     return !isFound
   })

@@ -41,16 +41,13 @@ export function recordRemote({ remoteIds }: UndoMemory, { doc, mapping }: Transa
 /** Call after every local change. `shared`: the last document shared with others. */
 export function recordDeleted({ unsentLines, remoteIds }: UndoMemory, transaction: Transaction, shared: Node): void {
   let sharedBlocks: Map<string, PositionedNode> | null = null
-  let remaining: Map<string, PositionedNode> | null = null
   for (const [index, before] of transaction.docs.entries()) {
     transaction.mapping.maps[index]?.forEach((from, to) => {
       for (const { node } of linesWithin(before, from, to)) {
         const id = idOf(node) as string
         sharedBlocks ??= readBlocksById(shared)
-        remaining ??= readBlocksById(transaction.doc)
         const line = sharedBlocks.get(id)?.node
-        // A line that was only moved keeps its changes.
-        if (line?.eq(node) || remaining.has(id)) unsentLines.delete(id)
+        if (line?.eq(node)) unsentLines.delete(id)
         else unsentLines.set(id, line)
         if (!isHistoryTransaction(transaction)) remoteIds.delete(id)
       }

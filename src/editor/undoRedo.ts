@@ -9,7 +9,7 @@ import {
   type Transaction,
 } from '@tiptap/pm/state'
 import type { StepMap } from '@tiptap/pm/transform'
-import { CollaborativeUndoStep, isReplacement } from './collaborativeUndoStep'
+import { CollaborativeUndoStep, isReplacement, type RemovedLines } from './collaborativeUndoStep'
 import { linesWithin } from './removeUndoDuplicates'
 
 /* Undo and redo revert only the user's own changes, and keep text that others have added since, with its blocks. */
@@ -80,26 +80,23 @@ function withCollaborativeSteps(transaction: Transaction): Transaction {
   return Object.create(transaction, { steps: { value: steps } })
 }
 
-/**
- * Ids of lines deleted by a transaction and its appended transactions, which are undone together. true: the line was
- * only moved, for example into another list.
- */
-const removedLines = new WeakMap<Transaction, Map<unknown, boolean>>()
+/** Of each transaction with its appended transactions, which are undone together. */
+const removedLines = new WeakMap<Transaction, RemovedLines>()
 
-function findRemovedLines(transaction: Transaction): ReadonlyMap<unknown, boolean> {
+function findRemovedLines(transaction: Transaction): RemovedLines {
   const first: Transaction = transaction.getMeta('appendedTransaction') ?? transaction
-  const lines = removedLines.get(first) ?? new Map<unknown, boolean>()
+  const lines: RemovedLines = removedLines.get(first) ?? new Map()
   removedLines.set(first, lines)
   for (const [index, map] of transaction.mapping.maps.entries()) {
     map.forEach((from, to) => {
-      for (const { node } of linesWithin(transaction.docs[index] as Node, from, to))
-        lines.set(node.attrs.blockId, false)
+      for (const { node } of linesWithin(transaction.docs[index] as Node, from, to)) {
+        lines.set(node.attrs.blockId, 'deleted')
+      }
     })
   }
   if (lines.size === 0) return lines
-  const { doc } = transaction
-  for (const { node } of linesWithin(doc, 0, doc.content.size)) {
-    if (lines.has(node.attrs.blockId)) lines.set(node.attrs.blockId, true)
+  for (const { node } of linesWithin(transaction.doc, 0, transaction.doc.content.size)) {
+    if (lines.has(node.attrs.blockId)) lines.set(node.attrs.blockId, 'moved')
   }
   return lines
 }
