@@ -32,8 +32,9 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   const trailingSpace = /[ \t]$/.test(container.lastElementChild?.textContent ?? '') ? ' ' : ''
   const isInline = !isAfterBlock && !(isLineStart && isLineEnd)
   if (first === last && isInline && isSingleLine(first)) {
-    const [start, end] = [!leadingSpace && /[\p{L}\p{N}]$/u.test(line), !trailingSpace && /^[\p{L}\p{N}]/u.test(after)]
-    return leadingSpace + lineToMarkdown(first, start ? 'x' : '', end ? 'x' : '') + trailingSpace
+    const start = /[\p{L}\p{N}]$/u.test(line + leadingSpace) ? 'x' : ''
+    const end = /^[\p{L}\p{N}]/u.test(trailingSpace + after) ? 'x' : ''
+    return leadingSpace + lineToMarkdown(first, start, end) + trailingSpace
   }
 
   let text = toMarkdown(blocks)
@@ -90,13 +91,13 @@ function isSingleLine({ type, content = [] }: RichTextNode): boolean {
 
 /**
  * Returns the Markdown of a single line. Text without formatting isn't escaped. `start` and `end` stand for adjacent
- * letters, next to which `**` may not work.
+ * letters: beside these, `**` doesn't work next to punctuation.
  */
 function lineToMarkdown({ content = [] }: RichTextNode, start: string, end: string): string {
   const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
   if (isPlain) return content.map(({ text }) => text).join('')
-  const letters = (text: string): RichTextNode[] => (text ? [{ type: 'text', text }] : [])
-  const markdown = toMarkdown([{ type: 'paragraph', content: [...letters(start), ...content, ...letters(end)] }])
+  const line = [{ type: 'text', text: start }, ...content, { type: 'text', text: end }]
+  const markdown = toMarkdown([{ type: 'paragraph', content: line }])
   return markdown.slice(start.length, markdown.length - end.length)
 }
 
