@@ -105,7 +105,7 @@ export const TreeRow = memo(function TreeRow({
         type="button"
         tabIndex={-1}
         title={title}
-        onClick={(event) => event.detail < 2 && handlers.open(node, event.ctrlKey || event.metaKey)}
+        onClick={onFirstClick(({ ctrlKey, metaKey }) => handlers.open(node, ctrlKey || metaKey))}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left outline-none"
       >
         <NodeIcon node={node} />

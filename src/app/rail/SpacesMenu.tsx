@@ -131,14 +131,12 @@ function useCloseWhenMoved(isOpen: boolean, close: () => void): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: every `close` does the same
   useEffect(() => {
     if (!isOpen) return
+    const controller = new AbortController()
+    const { signal } = controller
     // Lists also scroll by themselves, for example when a note opens.
-    const closeOnScroll = () => window.addEventListener('scroll', close, true)
-    window.addEventListener('resize', close)
-    window.addEventListener('wheel', closeOnScroll, { passive: true })
-    return () => {
-      window.removeEventListener('resize', close)
-      window.removeEventListener('wheel', closeOnScroll)
-      window.removeEventListener('scroll', close, true)
-    }
+    const closeOnScroll = () => window.addEventListener('scroll', close, { signal, capture: true })
+    for (const type of ['wheel', 'touchmove']) window.addEventListener(type, closeOnScroll, { signal, passive: true })
+    window.addEventListener('resize', close, { signal })
+    return () => controller.abort()
   }, [isOpen])
 }
