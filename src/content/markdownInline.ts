@@ -343,9 +343,10 @@ function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): s
 function followsFormatting({ previousSibling: previous, parentElement: parent }: Element): boolean {
   if (!previous) return !!parent && isAutolink(parent) && followsFormatting(parent)
   const last = isElement(previous) && isAutolink(previous) ? previous.lastChild : previous
-  if (!last || !isElement(last) || !/^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(last.nodeName)) return false
-  // Blanks inside these elements stay before the delimiter.
-  return !/\s$/.test(last.textContent) || last.querySelector('u, span, mark, code') !== null
+  // Only blanks of its own text, not those in `<u>`, are written behind the closing delimiter.
+  return (
+    /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(last?.nodeName ?? '') && !/\s$/.test(last?.lastChild?.nodeValue ?? '')
+  )
 }
 
 /** Whether the text has a `~` or `=` next to the delimiters, which must be exactly two characters. */
