@@ -5,16 +5,20 @@ import { promisify } from 'node:util'
 import { brotliCompress } from 'node:zlib'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig, type Plugin, type Rolldown } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import packageInfo from './package.json' with { type: 'json' }
+import { planChunks } from './scripts/planChunks.ts'
 
 const serverPort = process.env.SORNA_PORT ?? '3001'
+const iconPackage = /\/lucide-react\//
 const { homepage = '' } = packageInfo as { homepage?: string }
+/** Of shared modules, by id. */
+let chunkNames: ReadonlyMap<string, string> = new Map()
 
 export default defineConfig({
   // The page is also opened from files and below path prefixes, so its own addresses are relative.
   base: './',
-  plugins: [react(), tailwindcss(), packedStart()],
+  plugins: [react(), tailwindcss(), sharedChunks(), packedStart()],
   define: {
     'import.meta.env.SORNA_HOMEPAGE': JSON.stringify(homepage),
     // What share links begin with while the server names nothing.
@@ -39,9 +43,13 @@ export default defineConfig({
       output: {
         codeSplitting: {
           groups: [
-            { name: startChunk(), debugName: 'start', priority: 1 },
-            // Opening a note would otherwise request forty of them one by one.
-            { name: 'icons', test: /\/lucide-react\/dist\/esm\/icons\// },
+            { name: 'start', tags: ['$initial'], priority: 1 },
+            { name: 'icons', test: iconPackage },
+            {
+              name: (id) => chunkNames.get(id),
+              debugName: 'shared',
+              includeDependenciesRecursively: false,
+            },
           ],
         },
       },
@@ -56,24 +64,17 @@ export default defineConfig({
   },
 })
 
-/** What the page needs from the start travels in one file: a hundred small ones are a fifth larger, and come later. */
-function startChunk(): Rolldown.CodeSplittingNameFunction {
-  /** They import everything that their package has, whoever needs it. */
-  const indexes = /node_modules\/(?:radix-ui\/dist\/index|lucide-react\/dist\/esm\/(?:lucide-react|icons\/index))/
-  const known = new Map<string, boolean>()
-  return (id, modules) => {
-    const importers = new Set([id])
-    let isAtStart = known.get(id)
-    if (isAtStart === undefined) {
-      for (const importer of importers) {
-        const info = modules.getModuleInfo(importer)
-        isAtStart = known.get(importer) ?? info?.isEntry ?? false
-        if (isAtStart) break
-        if (!indexes.test(importer)) for (const next of info?.importers ?? []) importers.add(next)
-      }
-      for (const one of isAtStart ? [id] : importers) known.set(one, isAtStart === true)
-    }
-    return isAtStart ? 'start' : null
+/** Plans the chunks of shared modules once all modules are known. */
+function sharedChunks(): Plugin {
+  return {
+    name: 'shared-chunks',
+    apply: 'build',
+    buildEnd() {
+      const modules = [...this.getModuleIds()].flatMap((id) => this.getModuleInfo(id) ?? [])
+      const entry = modules.find(({ isEntry }) => isEntry)
+      const others = modules.filter(({ id }) => !iconPackage.test(id))
+      if (entry) chunkNames = planChunks(new Map(others.map((module) => [module.id, module])), entry.id)
+    },
   }
 }
 
@@ -86,7 +87,7 @@ function packedStart(): Plugin {
     name: 'packed-start',
     apply: 'build',
     async writeBundle({ dir = '' }, bundle) {
-      const awaited = Object.keys(bundle).filter((name) => /^assets\/(?:start|en|zh-CN)-[^/]+\.(?:js|css)$/.test(name))
+      const awaited = Object.keys(bundle).filter((name) => /^assets\/(?:index|en|zh-CN)-[^/]+\.(?:js|css)$/.test(name))
       await Promise.all(
         awaited.map(async (name) => {
           const path = join(dir, name)

@@ -30,7 +30,7 @@ else {
 
 function isClientCurrent() {
   const built = modified(join(root, 'dist/index.html'))
-  const sources = ['src', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json']
+  const sources = ['src', 'public', 'index.html', 'vite.config.ts', 'scripts', 'package.json', 'package-lock.json']
   return built > 0 && sources.every((source) => newestIn(join(root, source)) <= built)
 }
 
