@@ -1,5 +1,6 @@
 import '@/ui/styles.css'
 import '@/app/layout/window.css'
+import { preloadLoginPage } from '@/app/AuthGate'
 import { renderRoot } from '@/app/Root'
 import { checkStorage } from '@/app/startup/blockedStorage'
 import { installers } from '@/app/startup/installers'
@@ -11,6 +12,7 @@ void start()
 
 /** A function instead of top-level `await`: Safari runs modules that import a waiting one before it is complete. */
 async function start(): Promise<void> {
+  preloadLoginPage()
   await loadTexts()
   if (!checkStorage()) return
   for (const step of startupSteps) step()

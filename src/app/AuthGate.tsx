@@ -8,6 +8,7 @@ import { takeNewSignIn } from '@/auth/newSignIn'
 import { whenIdle } from '@/lib/whenIdle'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen, isAndroidApp } from '@/platform/nativeApp'
+import { hasStoredToken, isGuestPage } from '@/shell/paths'
 import { withShortcutHint } from '@/shell/shortcuts'
 import { AppProvider } from '@/shell/store'
 import { lazyComponent } from '@/ui/lazyComponent'
@@ -20,6 +21,12 @@ import { loadEditors } from './startup/splash'
 
 /** Lazy, since signed-in users don't need it. */
 const LoginPage = lazyComponent(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
+
+/** Call at the start, so that the code doesn't have to wait for the texts. */
+export function preloadLoginPage(): void {
+  // After a failure, the page offers to try again.
+  if (!hasStoredToken() && !isGuestPage()) LoginPage.load().catch(() => {})
+}
 
 const QuickLoginUnlockScreen = lazyComponent(
   async () => (await import('@/auth/QuickLoginUnlockScreen')).QuickLoginUnlockScreen,

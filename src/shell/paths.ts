@@ -56,6 +56,9 @@ export function matchShareRoute(pagePath: string): { kind: 'note' | 'notebook'; 
   return match?.[2] ? { kind: match[1] === 'share' ? 'note' : 'notebook', token: match[2] } : null
 }
 
+/** Whether the page is open to visitors without an account. */
+export const isGuestPage = () => matchPublicRoute(getAppPath()).matched || matchShareRoute(location.pathname) !== null
+
 function decodeSegment(segment: string): string {
   try {
     return decodeURIComponent(segment)

@@ -2,7 +2,9 @@ import clsx from 'clsx'
 import { type CSSProperties, type ReactNode, useEffect } from 'react'
 import { t } from '@/i18n'
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { wait } from '@/lib/wait'
 import { whenIdle } from '@/lib/whenIdle'
+import { useAreNotebooksLoaded } from '@/notes/useNoteRows'
 import { toast } from '@/shell/feedback'
 import { PageSubtitleContext } from '@/shell/PageHeader'
 import { useRailMode } from '@/shell/railMode'
@@ -10,7 +12,7 @@ import { useAppActions, useAppValue } from '@/shell/store'
 import { isNoteListFolded, useLayoutFallback } from '@/shell/useLayoutFallback'
 import { ErrorBoundary, ErrorFallback, type ErrorFallbackProps } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
-import { lazyComponent } from '@/ui/lazyComponent'
+import { isCodeAwaited, lazyComponent } from '@/ui/lazyComponent'
 import { NamedSection } from '@/ui/NamedSection'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { NavRail } from '../rail/NavRail'
@@ -230,13 +232,17 @@ function DrawerWithSwipe() {
   return <PhoneDrawer />
 }
 
-/** Loads other screens in advance, since the server may be unavailable when they are needed. */
+/** Loads other screens after the folders, since the server may be unavailable when they are needed. */
 function usePreloading(): void {
+  const areNotebooksLoaded = useAreNotebooksLoaded()
   useEffect(() => {
+    if (!areNotebooksLoaded) return
     const retries = createRetryBackoff()
     const load = async () => {
       let hasLoadedAll = true
       for (const preload of preloaders) {
+        // Browsers send few requests at a time: what the user has opened comes first.
+        while (isCodeAwaited()) await wait(500)
         await preload().catch(() => {
           hasLoadedAll = false
         })
@@ -248,5 +254,5 @@ function usePreloading(): void {
       stop()
       retries.end()
     }
-  }, [])
+  }, [areNotebooksLoaded])
 }

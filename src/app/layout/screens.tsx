@@ -21,6 +21,7 @@ import { NoteShareHost } from '@/share/links/NoteShareHost'
 import { NotebookShareHost } from '@/share/notebook/NotebookShareHost'
 import { isPageViewMode, type PageViewMode, useAppActions, useAppSnapshot, type ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
+import { taskOffline } from '@/tasks/offline/install'
 import { ReminderWatch } from '@/tasks/reminders/ReminderWatch'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
@@ -50,9 +51,14 @@ const SearchCenter = lazyComponent(async () => (await import('@/notes/SearchCent
 /** Sidebar, note list and editor. In the view mode "search", the search replaces list and editor. */
 export const columns = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
 
-const Tasks = lazyComponent(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost, {
-  Header: MobileViewHeader,
-})
+const Tasks = lazyComponent(
+  async () => {
+    // Its first request needs this code. After a failure, that loads it again.
+    taskOffline()?.catch(() => {})
+    return (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost
+  },
+  { Header: MobileViewHeader },
+)
 
 const MindMaps = lazyComponent(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, {
   Header: MobileViewHeader,

@@ -2,9 +2,9 @@ import { useEffect } from 'react'
 import { getAuthToken } from '@/api/session'
 import { useAreNotebooksLoaded } from '@/notes/useNoteRows'
 import { NoteScreen } from '@/pane/EditorPane'
-import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
+import { RichTextEditor } from '@/pane/editors'
 import { isTouchDevice } from '@/platform/isTouchDevice'
-import { getAppPath, matchPublicRoute, matchShareRoute } from '@/shell/paths'
+import { isGuestPage } from '@/shell/paths'
 
 /*
  * The splash screen of the host page covers the application until notes can be written in: before, nothing would
@@ -28,18 +28,16 @@ function removeSplash(): void {
 
 /** Call after the first render. Pages without an editor for new notes are shown at once. */
 export function scheduleSplashRemoval(): void {
-  const isGuestPage = matchPublicRoute(getAppPath()).matched || matchShareRoute(location.pathname) !== null
-  if (isGuestPage || !getAuthToken() || isTouchDevice()) removeSplash()
+  if (isGuestPage() || !getAuthToken() || isTouchDevice()) removeSplash()
   else setTimeout(removeSplash, maxWait)
 }
 
 /** Loads nothing on touch screens: there, new notes get no focus, and the editors load when the page is idle. */
 export async function loadEditors(): Promise<void> {
   if (isTouchDevice()) return
-  // After a failure, the note offers to try again.
-  await Promise.allSettled([NoteScreen.load(), RichTextEditor.load()])
-  // Nobody waits for it: Markdown notes are chosen in a menu, and it is loaded by then.
-  MarkdownEditor.load().catch(() => {})
+  // One after the other: browsers send few requests at a time, and the user may be signing in. After a failure, the note
+  // offers to try again.
+  for (const screen of [NoteScreen, RichTextEditor]) await screen.load().catch(() => {})
 }
 
 /** The editors load after the folders, so that they don't delay the first lists on slow connections. */
