@@ -10,7 +10,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import type { HabitNoteDraft } from '../habits/habitNoteDrafts'
 import { upsertById } from '../model/lists'
-import { isLocalEntityId } from '../offline/state'
+import { taskOffline } from '../offline/install'
 import '../texts'
 
 export type Habits = ReturnType<typeof useHabits>
@@ -68,12 +68,11 @@ export function useHabits() {
       create: async (title: string): Promise<boolean> => {
         try {
           const habit = await api.createHabit({ title })
-          // A list loaded during the creation shows it under a local id, perhaps checked in since.
-          const isCopy = ({ id, title }: Habit) =>
-            title === habit.title && isLocalEntityId(id) && !isLocalEntityId(habit.id)
+          const toServerId = (await taskOffline())?.createIdResolver()
           applyChange((before) => {
-            const others = before.filter((one) => !isCopy(one))
-            return upsertById(others, { ...habit, ...before.find(isCopy), id: habit.id })
+            // A list loaded during the creation shows it under its local id, perhaps checked in since.
+            const listed = before.map((one) => ({ ...one, id: toServerId?.(one.id) ?? one.id }))
+            return upsertById(listed, { ...habit, ...listed.find(({ id }) => id === habit.id) })
           })
           return true
         } catch (error) {
