@@ -53,6 +53,8 @@ async function createAndOpenNote(
   try {
     const workspaceId = getCurrentWorkspace()
     const { activeElement: origin } = document
+    // Letters typed while the note loads must not press the button that has created it.
+    if (!hasText && mayWriteInSpace() && origin instanceof HTMLElement) origin.blur()
     const notebookId =
       fields.notebookId ?? findDefaultNotebook(context.getState())?.id ?? (await loadDefaultNotebook(context))
     if (!notebookId) return null

@@ -1,9 +1,8 @@
 import clsx from 'clsx'
-import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type CSSProperties, type RefObject, useEffect, useRef, useState } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { useNoteContext } from '@/notes/commands'
 import { printNote } from '@/notes/commands/exports'
-import { getInitialCaretTarget } from '@/notes/newNote'
 import { useShortcutKeys } from '@/shell/shortcuts'
 import { type EditorSplitState, useAppValue } from '@/shell/store'
 import { lazyComponent } from '@/ui/lazyComponent'
@@ -78,14 +77,6 @@ function useFocusAfterSwitch(): RefObject<HTMLSpanElement | null> {
   const isSwitching = useAppValue(({ activeNote, noteLoadingState: { pendingNoteId } }) => {
     return pendingNoteId !== null && pendingNoteId !== activeNote?.id
   })
-  const isCreating = useAppValue(({ noteLoadingState }) => noteLoadingState.pendingNoteId === '')
-  // While a new note is loading, typed letters must not press the button that has created it.
-  useLayoutEffect(() => {
-    const isAwaited = isCreating || (noteId && getInitialCaretTarget(noteId))
-    const isInPane = noteStart.current?.parentElement?.contains(document.activeElement)
-    if (isAwaited && !isInPane) noteStart.current?.focus()
-  }, [isCreating, noteId])
-
   // Read during rendering, since the previous note then becomes inert.
   if (isSwitching) hadFocus.current ||= !!noteStart.current?.parentElement?.contains(document.activeElement)
   useEffect(() => {
