@@ -255,7 +255,7 @@ function rawHtml(element: HTMLElement, omitsTag = false): string {
   }
   return (omitsTag ? copy.innerHTML : copy.outerHTML)
     .trim()
-    .replace(/[\n$]|\\(?=<)/g, (character) => `&#${character.charCodeAt(0)};`)
+    .replace(/[\n$]/g, (character) => `&#${character.charCodeAt(0)};`)
     .replaceAll(formulaDelimiter, '$')
 }
 
