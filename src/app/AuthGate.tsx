@@ -5,7 +5,6 @@ import type { User } from '@/api/records'
 import { getAuthToken } from '@/api/session'
 import { isAccountHistoryAvailable } from '@/auth/hasAccountHistory'
 import { takeNewSignIn } from '@/auth/newSignIn'
-import { whenIdle } from '@/lib/whenIdle'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen, isAndroidApp } from '@/platform/nativeApp'
 import { hasStoredToken, isGuestPage } from '@/shell/paths'
@@ -52,8 +51,12 @@ export function AuthGate() {
     return signInTracker.stop
   }, [])
 
-  // While the user enters the password, so that notes can be written in right after it.
-  useEffect(() => (isSignedIn === false ? whenIdle(loadEditors, 500) : undefined), [isSignedIn])
+  // While the user enters the password, so that notes can be written in right after it. Saved passwords are sent at once.
+  useEffect(() => {
+    if (isSignedIn !== false) return
+    const timer = setTimeout(loadEditors, 1000)
+    return () => clearTimeout(timer)
+  }, [isSignedIn])
 
   const wasSignedIn = useRef(false)
   useEffect(() => {
