@@ -202,7 +202,8 @@ export function MyDay(props: TaskListPanelProps) {
             !standalone && 'max-h-[42vh] overflow-y-auto',
           )}
         >
-          <div className="min-w-0 px-4 pt-4 pb-6 @3xl:flex-1 md:px-6">
+          {/* In one column, an empty plan has room for the first three rows. */}
+          <div className={clsx('min-w-0 px-4 pt-4 pb-6 @3xl:flex-1 md:px-6', isPlacedEmpty && '@max-3xl:min-h-64')}>
             <h2 className="flex h-7 items-center gap-2 font-semibold text-md">
               <span className="flex-1">{t('myDay.planned')}</span>
               {plan.focusTaskIds.length > 0 && (
@@ -212,80 +213,76 @@ export function MyDay(props: TaskListPanelProps) {
                 </span>
               )}
             </h2>
+            {rows.length === 0 && isLoaded && existingIds !== null && (
+              <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
+            )}
             {planned.length === 0 && !(isLoaded && existingIds !== null) && (
               <EmptyState failed title={t('myDay.loadFailed')} />
             )}
-            <div className="grid grid-cols-1 *:[grid-area:1/1]">
-              {isPlacedEmpty && isLoaded && existingIds !== null && (
-                <div className={clsx(rows.length > 0 && '@3xl:hidden invisible')}>
-                  <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
-                </div>
-              )}
-              <ul className="pt-1">
-                {rows.map((task, index) => {
-                  const isFocusTask = isFocus(task)
-                  const isLarge = isPlacedAsFocus(task)
-                  const before = rows[index - 1]
-                  return (
-                    <li
-                      key={task.id}
-                      inert={!isPlanned(task)}
-                      className={clsx(
-                        'ui-host -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 inert:opacity-50 hover:bg-hover',
-                        isLarge ? 'min-h-15' : 'min-h-13',
-                        before && isPlacedAsFocus(before) && !isLarge && 'mt-3',
-                        // In one column, another row would move the suggestions below. An empty plan has room for three.
-                        !steady.plan.taskIds.includes(task.id) && !(isPlacedEmpty && index < 3) && '@max-3xl:hidden',
-                      )}
-                    >
-                      <span className="grid size-4 shrink-0 place-items-center">
-                        <TaskCheck
-                          task={task}
-                          label={titleText(task.title)}
-                          onToggle={() => {
-                            hold()
-                            list.toggle(task.id)
-                          }}
-                        />
+            <ul className="pt-1">
+              {rows.map((task, index) => {
+                const isFocusTask = isFocus(task)
+                const isLarge = isPlacedAsFocus(task)
+                const before = rows[index - 1]
+                return (
+                  <li
+                    key={task.id}
+                    inert={!isPlanned(task)}
+                    className={clsx(
+                      'ui-host -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 inert:opacity-50 hover:bg-hover',
+                      isLarge ? 'min-h-15' : 'min-h-13',
+                      before && isPlacedAsFocus(before) && !isLarge && 'mt-3',
+                      // In one column, another row would move the suggestions below.
+                      !steady.plan.taskIds.includes(task.id) && !(isPlacedEmpty && index < 3) && '@max-3xl:hidden',
+                    )}
+                  >
+                    <span className="grid size-4 shrink-0 place-items-center">
+                      <TaskCheck
+                        task={task}
+                        label={titleText(task.title)}
+                        onToggle={() => {
+                          hold()
+                          list.toggle(task.id)
+                        }}
+                      />
+                    </span>
+                    <span className="min-w-0 flex-1">
+                      <span className={clsx('flex items-center gap-2', isLarge && 'font-semibold text-lg')}>
+                        <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
+                        {isFocusTask && <Star className="size-3.5 shrink-0 fill-star text-star" />}
                       </span>
-                      <span className="min-w-0 flex-1">
-                        <span className={clsx('flex items-center gap-2', isLarge && 'font-semibold text-lg')}>
-                          <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
-                          {isFocusTask && <Star className="size-3.5 shrink-0 fill-star text-star" />}
+                      {isTaskOverdue(task, now) ? (
+                        <span className="flex items-center gap-1 text-danger text-sm">
+                          <TriangleAlert className="size-3" />
+                          {t('myDay.overdue')}
                         </span>
-                        {isTaskOverdue(task, now) ? (
-                          <span className="flex items-center gap-1 text-danger text-sm">
-                            <TriangleAlert className="size-3" />
-                            {t('myDay.overdue')}
-                          </span>
-                        ) : (
-                          isDueOn(task, day) && <span className="text-sm text-tertiary">{t('myDay.dueToday')}</span>
+                      ) : (
+                        isDueOn(task, day) && <span className="text-sm text-tertiary">{t('myDay.dueToday')}</span>
+                      )}
+                    </span>
+                    <span className="ui-tools flex shrink-0 gap-1">
+                      <IconButton
+                        label={t(isFocusTask ? 'myDay.unsetFocus' : 'myDay.setFocus')}
+                        onClick={onFirstClick(() => toggleFocus(task.id))}
+                      >
+                        <Star className={clsx(isFocusTask && 'fill-star text-star')} />
+                      </IconButton>
+                      <IconButton
+                        label={t('myDay.remove')}
+                        onClick={onFirstClick(() =>
+                          save({
+                            taskIds: withoutId(plan.taskIds, task.id),
+                            focusTaskIds: withoutId(plan.focusTaskIds, task.id),
+                          }),
                         )}
-                      </span>
-                      <span className="ui-tools flex shrink-0 gap-1">
-                        <IconButton
-                          label={t(isFocusTask ? 'myDay.unsetFocus' : 'myDay.setFocus')}
-                          onClick={onFirstClick(() => toggleFocus(task.id))}
-                        >
-                          <Star className={clsx(isFocusTask && 'fill-star text-star')} />
-                        </IconButton>
-                        <IconButton
-                          label={t('myDay.remove')}
-                          onClick={onFirstClick(() =>
-                            save({
-                              taskIds: withoutId(plan.taskIds, task.id),
-                              focusTaskIds: withoutId(plan.focusTaskIds, task.id),
-                            }),
-                          )}
-                        >
-                          <X />
-                        </IconButton>
-                      </span>
-                    </li>
-                  )
-                })}
-              </ul>
-            </div>
+                      >
+                        <X />
+                      </IconButton>
+                    </span>
+                  </li>
+                )
+              })}
+            </ul>
           </div>
           <div className="min-w-0 border-line @3xl:w-80 shrink-0 px-4 pt-4 pb-6 @max-3xl:border-t @3xl:border-l md:px-6">
             <form
