@@ -133,9 +133,9 @@ function useCloseWhenMoved(isOpen: boolean, close: () => void): void {
     if (!isOpen) return
     const controller = new AbortController()
     const { signal } = controller
-    // Lists also scroll by themselves, for example when a note opens.
+    // Lists also scroll by themselves, for example when a note opens. A swipe beside the menu closes it anyway.
     const closeOnScroll = () => window.addEventListener('scroll', close, { signal, capture: true })
-    for (const type of ['wheel', 'touchmove']) window.addEventListener(type, closeOnScroll, { signal, passive: true })
+    window.addEventListener('wheel', closeOnScroll, { signal, passive: true })
     window.addEventListener('resize', close, { signal })
     return () => controller.abort()
   }, [isOpen])
