@@ -15,6 +15,7 @@ import { NamedSection } from '@/ui/NamedSection'
 import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
+import { Tasks } from './layout/screens'
 import { followSignIn, isClientMode, type SignInState, type SignInTracker } from './signIn'
 import { loadEditors } from './startup/splash'
 
@@ -51,10 +52,10 @@ export function AuthGate() {
     return signInTracker.stop
   }, [])
 
-  // While the user enters the password, so that notes can be written in right after it. Saved passwords are sent at once.
+  // Saved passwords are sent at once, and must not wait for this code.
   useEffect(() => {
     if (isSignedIn !== false) return
-    const timer = setTimeout(loadEditors, 1000)
+    const timer = setTimeout(preloadFirstPages, 300)
     return () => clearTimeout(timer)
   }, [isSignedIn])
 
@@ -120,6 +121,13 @@ export function AuthGate() {
       onDisconnect={isClient ? () => signIn.current?.disconnect() : undefined}
     />
   )
+}
+
+/** While the user enters the password: what they may open right after it. */
+async function preloadFirstPages(): Promise<void> {
+  // After a failure, the page offers to try again.
+  await Tasks.load().catch(() => {})
+  await loadEditors()
 }
 
 function Verifying() {

@@ -51,7 +51,7 @@ const SearchCenter = lazyComponent(async () => (await import('@/notes/SearchCent
 /** Sidebar, note list and editor. In the view mode "search", the search replaces list and editor. */
 export const columns = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
 
-const Tasks = lazyComponent(
+export const Tasks = lazyComponent(
   async () => {
     // Its first request needs this code. After a failure, that loads it again.
     taskOffline()?.catch(() => {})
