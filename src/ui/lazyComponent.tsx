@@ -23,11 +23,6 @@ interface LazyOptions<T> {
   Failed?: ComponentType<T & { onRetry(): void }>
 }
 
-/** Components on the page that are waiting for their code. */
-let waitingCount = 0
-
-export const isCodeAwaited = () => waitingCount > 0
-
 /** A component whose code loads when it is first rendered. After a failure, it shows an error and a retry button. */
 export function lazyComponent<T extends object>(
   fetchCode: () => Promise<ComponentType<T>>,
@@ -44,15 +39,12 @@ export function lazyComponent<T extends object>(
     const [state, setState] = useState<'loading' | 'failed' | 'ready'>(Loaded ? 'ready' : 'loading')
     const loadCode = useCallback(async () => {
       setState('loading')
-      waitingCount += 1
       try {
         await load()
         setState('ready')
       } catch (error) {
         console.error('[App] screen not loaded:', error)
         setState('failed')
-      } finally {
-        waitingCount -= 1
       }
     }, [])
 

@@ -2,7 +2,6 @@ import clsx from 'clsx'
 import { type CSSProperties, type ReactNode, useEffect } from 'react'
 import { t } from '@/i18n'
 import { createRetryBackoff } from '@/lib/retryBackoff'
-import { wait } from '@/lib/wait'
 import { whenIdle } from '@/lib/whenIdle'
 import { useAreNotebooksLoaded } from '@/notes/useNoteRows'
 import { toast } from '@/shell/feedback'
@@ -12,7 +11,7 @@ import { useAppActions, useAppValue } from '@/shell/store'
 import { isNoteListFolded, useLayoutFallback } from '@/shell/useLayoutFallback'
 import { ErrorBoundary, ErrorFallback, type ErrorFallbackProps } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
-import { isCodeAwaited, lazyComponent } from '@/ui/lazyComponent'
+import { lazyComponent } from '@/ui/lazyComponent'
 import { NamedSection } from '@/ui/NamedSection'
 import { useIsPhone } from '@/ui/useIsPhone'
 import { NavRail } from '../rail/NavRail'
@@ -232,7 +231,7 @@ function DrawerWithSwipe() {
   return <PhoneDrawer />
 }
 
-/** Loads other screens after the folders, since the server may be unavailable when they are needed. */
+/** Loads other screens in advance, after the first lists, since the server may be unavailable when they are needed. */
 function usePreloading(): void {
   const areNotebooksLoaded = useAreNotebooksLoaded()
   useEffect(() => {
@@ -241,8 +240,6 @@ function usePreloading(): void {
     const load = async () => {
       let hasLoadedAll = true
       for (const preload of preloaders) {
-        // Browsers send few requests at a time: what the user has opened comes first.
-        while (isCodeAwaited()) await wait(500)
         await preload().catch(() => {
           hasLoadedAll = false
         })
