@@ -1,6 +1,7 @@
 import {
   beforeSuffix,
   boundary,
+  boundaryOrTime,
   type Context,
   chineseEnding,
   dayWithPeriod,
@@ -186,7 +187,7 @@ export const dates: readonly Matcher<Day>[] = [
   {
     // "周五27号", "27号（周五）", "Friday the 27th"
     pattern: new RegExp(
-      `${onOrBy}${weekdayBefore}(?:the\\s+)?(?<!\\d)(\\d{1,2})(?:[号日](?![线楼门院])|(?:st|nd|rd|th)\\b)${weekdayAfter}`,
+      `${onOrBy}${weekdayBefore}(?:the\\s+)?(?<!\\d)(\\d{1,2})(?:[号日](?![线楼门院]|电池|会议室)|(?:st|nd|rd|th)\\b(?!\\s+(?:aid|floor)\\b))${weekdayAfter}`,
       'gi',
     ),
     read: ([words, day], context) => findDayOnWeekday(Number(day), words, context),
@@ -213,7 +214,7 @@ const unsupportedEnglishDays = [
   `(?:${weekdayNames})s`,
   'yesterday',
   '(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)(?!\\s+floor)',
-  '\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d))',
+  `(?:(?:${weekdayNames})\\s+(?:the\\s+)?)?\\d{1,2}(?:st|nd|rd|th)(?=\\s*(?:$|[,.;]|at\\b|\\d))`,
 ].join('|')
 
 /**
@@ -232,8 +233,14 @@ export const unsupportedDays: readonly Matcher<object>[] = [
     read: () => ({}),
   },
   {
+    // "周五27号" if the coming Friday isn't the 27th, but not "周五5号电池".
+    pattern: new RegExp(`${chineseWeekdays}\\s*\\d{1,2}[号日]|\\d{1,2}[号日]\\s*[(（]?${chineseWeekdays}[)）]?`, 'g'),
+    isValidEnd: boundaryOrTime,
+    read: () => ({}),
+  },
+  {
     // "3/4/2027" and "28/11": the day may come first.
-    pattern: /(?<![\w./-])(?:\d{1,2}\/\d{1,2}\/\d\d|(?!24\/7)(?:1[3-9]|[23]\d)\/\d)/g,
+    pattern: /(?<![\w./-])(?:\d{1,2}\/\d{1,2}\/\d\d|\d{1,2}([.-])\d{1,2}\1(?=20\d\d)|(?!24\/7)(?:1[3-9]|[23]\d)\/\d)/g,
     read: () => ({}),
   },
   {

@@ -56,7 +56,7 @@ const endsWith =
   }
 
 export const boundary = endsWith(/$|[\s,，。.;；!！?？、]/y)
-const boundaryOrTime = endsWith(new RegExp(`$|[\\s,，。.;；!！?？、\\d]|${periods}`, 'y'))
+export const boundaryOrTime = endsWith(new RegExp(`$|[\\s,，。.;；!！?？、\\d]|${periods}`, 'y'))
 /** "sat/sun" may end after "sat", "sun-dried" not after "sun". */
 export const englishEnding = endsWith(new RegExp(`$|[\\s,，。.;；:：]|[-–/](?:${weekdayNames})\\b`, 'iy'))
 
