@@ -18,7 +18,7 @@ interface Chunk {
 }
 
 /** Characters of source code that load as long as one more request takes. */
-const requestCost = 150_000
+const requestCost = 100_000
 
 /** Returns the names of the chunks, by module id, of all modules that several dynamic imports share. */
 export function planChunks(modules: Modules, entry: string): ReadonlyMap<string, string> {
