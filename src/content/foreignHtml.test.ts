@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { adaptForeignHtml } from './foreignHtml'
-import { visibleContentOf } from './randomTexts'
 import { parseInertHtml } from './richTextHtml'
 import { runConversion } from './runConversion'
+import { visibleContentOf } from './testNotes'
 
 /** HTML of web pages, and the expected content of a note in either format. */
 it.each([

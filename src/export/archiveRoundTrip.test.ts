@@ -9,7 +9,7 @@ import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/for
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { listLinkableBlocks, listRichTextBlocks } from '@/content/noteBlocks'
 import { isAutoTitleRel, noteLinkRel } from '@/content/noteLink'
-import { randomMarkdown, randomRichText, visibleContentOf } from '@/content/randomTexts'
+import { randomMarkdown, randomRichText, visibleContentOf } from '@/content/testNotes'
 import { startI18n } from '@/i18n'
 import { importNotes } from '@/import/importFiles'
 import { readMarkdownFromZipWithMeta } from '@/import/readers/readFiles'
