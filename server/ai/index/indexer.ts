@@ -65,7 +65,7 @@ const unrelatedVectors = createLruCache<number[][]>(20)
 const modelAddressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
 
 function checkForChanges(isForced = false): void {
-  const dataVersion = db.pragma('written.data_version', { simple: true })
+  const dataVersion = db.pragma('application.data_version', { simple: true })
   if (dataVersion !== lastDataVersion) {
     lastDataVersion = dataVersion
     removeDeletedNotes()

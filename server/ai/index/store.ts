@@ -5,6 +5,17 @@ import { load } from 'sqlite-vec'
 import type { Database } from '../../types'
 import type { Piece } from './pieces'
 
+/*
+ * The vectors of all notes, in a database of their own. Its tables:
+ *   models    endpoints with their models
+ *   followed  the indexed spaces, and the model of each
+ *   known     the indexed version of each note, or '' if it has to be indexed again
+ *   refused   versions that the provider has rejected, with the reason
+ *   signs     one bit for each number of a vector, for a fast first comparison
+ *   vectors   the vector of each piece of a note
+ * The application's database is attached as `application`, to apply the user's rights. Never write to it here.
+ */
+
 export interface Model {
   id: number
   address: string
@@ -21,11 +32,6 @@ interface FoundPiece {
 /** A separate file that isn't part of backups, because vectors can be recreated. */
 export const indexFile = 'search-vectors.db'
 
-/**
- * `models`: endpoints with their models. `followed`: the indexed spaces and their models. `known`: the indexed version
- * of each note, or empty if it has to be rebuilt. `refused`: versions rejected by the provider, with the reason.
- * `signs`: compact vectors for a fast first comparison.
- */
 const tables = `
   CREATE TABLE IF NOT EXISTS models (
     id INTEGER PRIMARY KEY,
@@ -75,7 +81,6 @@ const maxCompared = 400
 const maxFound = 60
 const hammingDistance = 'vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector))'
 
-/** Opens the index. The database of the notes is attached read-only to apply the user's rights. */
 export function openVectorStore(folder: string) {
   const path = join(folder, indexFile)
   closeSync(openSync(path, 'a', 0o600))
@@ -85,7 +90,7 @@ export function openVectorStore(folder: string) {
   db.pragma('synchronous = NORMAL')
   db.pragma('busy_timeout = 5000')
   db.exec(tables)
-  db.prepare('ATTACH ? AS written').run(join(folder, 'sorna-note.db'))
+  db.prepare('ATTACH ? AS application').run(join(folder, 'sorna-note.db'))
 
   const findModel = db.prepare('SELECT * FROM models WHERE address = ?')
   const readHashes = db.prepare('SELECT hash FROM vectors WHERE modelId = ? AND noteId = ?').pluck()

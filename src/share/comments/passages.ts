@@ -242,14 +242,9 @@ function findRestoredText(
     for (const anchor of longerStates) {
       const before = anchor.prefix.slice(-contextLength)
       const quoteInContext = before + anchor.quote + anchor.suffix.slice(0, contextLength)
-      const [first, last] = [Math.max(0, pos - quoteInContext.length), pos + insert.length + quoteInContext.length]
-      const found = findIn(
-        after,
-        quoteInContext,
-        { start: first, end: last },
-        anchor.start - before.length,
-        searchBudget,
-      )
+      const { length } = quoteInContext
+      const range = { start: Math.max(0, pos - length), end: pos + insert.length + length }
+      const found = findIn(after, quoteInContext, range, anchor.start - before.length, searchBudget)
       const start = found + before.length
       const end = start + anchor.quote.length
       if (found === -1 || start >= pos + insert.length || end <= pos) continue
