@@ -70,7 +70,8 @@ function sharedChunks(): Plugin {
     name: 'shared-chunks',
     apply: 'build',
     buildEnd() {
-      const modules = [...this.getModuleIds()].flatMap((id) => this.getModuleInfo(id) ?? [])
+      // Sorted, since the order in which modules load depends on the machine.
+      const modules = [...this.getModuleIds()].sort().flatMap((id) => this.getModuleInfo(id) ?? [])
       const entry = modules.find(({ isEntry }) => isEntry)
       const others = modules.filter(({ id }) => !iconPackage.test(id))
       if (entry) chunkNames = planChunks(new Map(others.map((module) => [module.id, module])), entry.id)
