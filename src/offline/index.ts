@@ -37,16 +37,6 @@ import {
   sendWaitingNotes,
 } from './sync/syncEngine'
 
-/*
- * When a pane opens a note for editing:
- *   1. `takeOverQueuedText(id)`: show this text on its `baseVersion`, without asking.
- *   2. else `loadDraft(id)` and `shouldOfferRestore(draft, …server copy)`: ask once. Restore: `takeOverDraft(draft)`,
- *      then save its text on `draft.baseVersion`. Discard: `discardDraft(draft)`.
- * After a failed save, ask before leaving unless `isTextStored(id, text)`. Errors with `queued: true` are queued
- * already.
- * A response may contain a title changed on another device: show it unless the title field has unsent text.
- */
-
 /** For `registerApiServices`. */
 export const offlineServices = {
   shouldQueueOffline,
@@ -102,18 +92,8 @@ export { changeNoteText } from './changeNoteText'
 export { isWorkspaceClosed, leaveClosedSpaces, registerUnsentContent } from './closedSpaces'
 export { conflictCopyTitle } from './conflicts/copyId'
 export { hasPendingCopyNotice, startCopyNotices } from './conflicts/notifyConflictCopies'
-export {
-  findConflictRecord,
-  hasOpenConflict,
-  type NoteConflictRecord,
-  recordVersionConflict,
-} from './conflicts/records'
-export {
-  type ConflictResolvedDetail,
-  hasUnresolvedLocalEdits,
-} from './conflicts/resolve'
 export { createNoteAtOnce } from './createNoteAtOnce'
-export { clearDiskCopy, recovered, recoverFromDisk } from './device/diskCopy'
+export { clearDiskCopy, recoverFromDisk } from './device/diskCopy'
 export { onSendOpportunity } from './device/onSendOpportunity'
 export {
   areOtherPagesOpen,
@@ -127,101 +107,38 @@ export { getAnonymousScope, getOfflineScope } from './device/scope'
 export { onStorageFull } from './device/storageQuota'
 export { openUnsentStore, type UnsentRecord, type UnsentStore } from './device/unsentStore'
 export { withWindowLock } from './device/withWindowLock'
-export {
-  clearDraft,
-  confirmDrafts,
-  type DraftText,
-  draftTextFor,
-  dropDraftText,
-  forceClearDraft,
-  hasOnlyTitleChange,
-  loadDraft,
-  type NoteDraft,
-  readDraft,
-  saveDraft,
-  saveTypedTitle,
-  shouldOfferRestore,
-  takeOverDraft,
-} from './drafts/drafts'
-export { hasOrphanedDraftOf, isQueuedByOtherWindow } from './drafts/orphanedDrafts'
-export {
-  discardDraft,
-  findUnsentText,
-  isTextQueued,
-  isTextStored,
-  type QueuedText,
-  takeOverQueuedText,
-} from './drafts/unsentText'
-export {
-  ancestryOf,
-  descendsFrom,
-  extendAncestry,
-  isOtherFormat,
-  mergeAncestry,
-  mergeNoteTitle,
-  mergeNoteTitleUnlessOlder,
-  rememberAncestry,
-  rememberOwnText,
-  rememberSentText,
-  rememberServerText,
-} from './mergeBase/ancestry'
-export type { NotePayload } from './mergeBase/ancestryRecords'
-export {
-  dropSharedMergeBase,
-  keepMergeBase,
-  keepSent,
-  keepSharedMergeBase,
-  prepareMerge,
-  recallSharedMergeBase,
-  rememberLocalText,
-} from './mergeBase/mergeBases'
-export { rebase, rebaseOrMerge } from './mergeBase/rebase'
-export { getOfflineSnapshot } from './mergeBase/snapshots'
-export { onConversion } from './merging/conversions'
-export { enqueueOfflineWrite } from './queue/coalesce'
+export { forceClearDraft, loadDraft, type NoteDraft, saveDraft } from './drafts/drafts'
+export { hasOrphanedDraftOf } from './drafts/orphanedDrafts'
+export { findUnsentText, isTextQueued } from './drafts/unsentText'
+export { ancestryOf, rememberOwnText, rememberServerText } from './mergeBase/ancestry'
+export { keepSent, rememberLocalText } from './mergeBase/mergeBases'
 export { clearOfflineIdMap } from './queue/idMap'
 export {
   clearOfflineQueue,
   countQueuedWrites,
-  hasLeftQueue,
   isFeatureDisabledItem,
   isVersionConflictItem,
-  listFailedQueueItems,
   loadOfflineQueue,
-  markFeatureDisabled,
   type OfflineQueueItem,
-  queuedPayloadOf,
   removeQueuedWritesForNotes,
   subscribeOfflineQueue,
 } from './queue/items'
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
 export {
-  addUnsentToAncestry,
-  hasTextOfOtherWindows,
   listItemsWithUnsentText,
   localNoteWithUnsentText,
   mergeTitleWithUnsent,
-  readAgainIfChanged,
   rememberNewTitle,
-  setMergeBaseToShown,
 } from './reading/notesWithUnsentText'
 export { isOfflineDataMode, isServerSlow, keepConfirmed, rejectIfServerOffline } from './reading/reads'
 export { isNoteInaccessible, readNoteFromServer } from './reading/serverNote'
 export { findListedTitle, recallSpaceListing } from './reading/spaceListing'
-export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
-export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
-export {
-  hasUnsentSharedText,
-  isEditedInDocument,
-  listMemoryOnlyNotes,
-  setEditedInDocument,
-  setMemoryOnly,
-} from './shared/sharedNotes'
+export { hasUnsentSharedText, isEditedInDocument, listMemoryOnlyNotes } from './shared/sharedNotes'
 export { getMeta, setMeta } from './store/lists'
 export { deleteNote, deleteNotes, getNote, putNote, putSortOrders, toCompleteNote } from './store/notes'
-export { createLongWaitDetector, endLongWait, followLongWait, longWait } from './sync/longWait'
+export { endLongWait, followLongWait, longWait } from './sync/longWait'
 export {
   bootstrap,
   cacheNoteContent,
@@ -239,5 +156,5 @@ export {
   syncNow,
   teardown,
 } from './sync/syncEngine'
-export { readTrace, traceStep } from './trace'
+export { traceStep } from './trace'
 export { usePersistedDraft } from './usePersistedDraft'

@@ -2,7 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
-import type { ConflictResolvedDetail } from './index'
+import type { ConflictResolvedDetail } from './openNote'
 import { TestDocuments } from './shared/testDocuments'
 import { closeAllPages, createSeededRandom, openPage, signIn, stormSeeds, TestServer } from './testBench'
 

@@ -232,7 +232,7 @@ export async function openPage(userId = 'u1') {
     const getLinkedBlocks = async () => ({ blockIds: [] })
     return { api: { ...noteRoutes, ...confirmedNoteWrites, getLinkedBlocks } }
   })
-  const offline = await import('./index')
+  const offline = { ...(await import('./index')), ...(await import('./openNote')) }
   const { api } = await import('@/api/client')
   const { realtimeClient } = await import('@/api/realtime')
   realtimeClients.push(realtimeClient)
@@ -240,7 +240,7 @@ export async function openPage(userId = 'u1') {
   const { setCurrentUser } = await import('./store/db')
   const { pageId } = await import('./device/page')
   const { isServerOffline } = await import('@/lib/serverOffline')
-  const { setMergeBaseToShown } = await import('./reading/notesWithUnsentText')
+  const { readTrace } = await import('./trace')
   registerApiServices(offline.offlineServices)
   await offline.recoverFromDisk()
   offline.startOffline()
@@ -269,5 +269,5 @@ export async function openPage(userId = 'u1') {
       return codeOf(error) ?? String(error)
     }
   }
-  return { ...offline, api, type, pageId, leave, setMergeBaseToShown, isServerOffline }
+  return { ...offline, api, type, pageId, leave, readTrace, isServerOffline }
 }

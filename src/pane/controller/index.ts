@@ -18,7 +18,7 @@ import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { isNewNote } from '@/notes/newNote'
-import { type ConflictResolvedDetail, onConversion } from '@/offline'
+import { type ConflictResolvedDetail, onConversion } from '@/offline/openNote'
 import { showConfirmDialog } from '@/shell/feedback'
 import {
   dispatchEditorSplitMirrorUpdate,

@@ -10,30 +10,32 @@ import { closeNote } from '@/notes/commands/openNote'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import {
   ancestryOf,
+  confirmNoteSave,
+  countQueuedWrites,
+  isFeatureDisabledItem,
+  isTextQueued,
+  loadOfflineQueue,
+  mergeTitleWithUnsent,
+  pageId,
+  rememberServerText,
+  subscribeOfflineQueue,
+  traceStep,
+} from '@/offline'
+import {
   type ConflictResolvedDetail,
   clearDraft,
   confirmDrafts,
-  confirmNoteSave,
-  countQueuedWrites,
   descendsFrom,
   getOfflineSnapshot,
   hasLeftQueue,
   hasUnresolvedLocalEdits,
-  isFeatureDisabledItem,
   isOtherFormat,
-  isTextQueued,
-  loadOfflineQueue,
   mergeNoteTitle,
-  mergeTitleWithUnsent,
-  pageId,
   recordVersionConflict,
   rememberSentText,
-  rememberServerText,
   saveTypedTitle,
   setMergeBaseToShown,
-  subscribeOfflineQueue,
-  traceStep,
-} from '@/offline'
+} from '@/offline/openNote'
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
 import { isImeComposing, waitForImeComposition } from './caret'

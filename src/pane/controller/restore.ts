@@ -4,33 +4,35 @@ import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isCompletelyRenamed } from '@/lib/textWords'
 import {
-  addUnsentToAncestry,
   ancestryOf,
+  forceClearDraft,
+  loadDraft,
+  type NoteDraft,
+  pageId,
+  readNoteFromServer,
+  traceStep,
+} from '@/offline'
+import {
+  addUnsentToAncestry,
   descendsFrom,
   discardDraft,
   draftTextFor,
   extendAncestry,
-  forceClearDraft,
   hasOnlyTitleChange,
   hasTextOfOtherWindows,
   isQueuedByOtherWindow,
-  loadDraft,
   mergeAncestry,
   mergeNoteTitle,
   mergeNoteTitleUnlessOlder,
-  type NoteDraft,
   type NotePayload,
-  pageId,
   readAgainIfChanged,
-  readNoteFromServer,
   rebaseOrMerge,
   rememberAncestry,
   setMergeBaseToShown,
   shouldOfferRestore,
   takeOverDraft,
   takeOverQueuedText,
-  traceStep,
-} from '@/offline'
+} from '@/offline/openNote'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
 import { checkVersion, showServerNote } from './remote'

@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
-import { clearDraft, confirmNoteSave, isTextQueued, sendWaitingNotes } from '@/offline'
+import { confirmNoteSave, isTextQueued, sendWaitingNotes } from '@/offline'
+import { clearDraft } from '@/offline/openNote'
 import { settle } from './leave'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'

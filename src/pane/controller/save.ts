@@ -9,9 +9,16 @@ import { retryDelay } from '@/lib/retryBackoff'
 import { mergeTexts } from '@/lib/threeWayMerge'
 import {
   ancestryOf,
+  confirmNoteSave,
+  rememberNewTitle,
+  rememberOwnText,
+  rememberServerText,
+  saveDraft,
+  traceStep,
+} from '@/offline'
+import {
   type CodedError,
   clearDraft,
-  confirmNoteSave,
   enqueueOfflineWrite,
   extendAncestry,
   hasOpenConflict,
@@ -25,13 +32,8 @@ import {
   rebase,
   recordVersionConflict,
   rememberAncestry,
-  rememberNewTitle,
-  rememberOwnText,
-  rememberServerText,
-  saveDraft,
   saveTypedTitle,
-  traceStep,
-} from '@/offline'
+} from '@/offline/openNote'
 import { toast } from '@/shell/feedback'
 import { waitForImeComposition } from './caret'
 import {

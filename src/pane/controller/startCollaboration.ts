@@ -7,21 +7,23 @@ import { wait } from '@/lib/wait'
 import {
   ancestryOf,
   cacheNoteContent,
+  hasUnsentSharedText,
+  isOfflineDataMode,
+  loadOfflineQueue,
+  readNoteFromServer,
+  rememberOwnText,
+  rememberServerText,
+  traceStep,
+} from '@/offline'
+import {
   dropDraftText,
   dropSharedMergeBase,
   hasOpenConflict,
-  hasUnsentSharedText,
-  isOfflineDataMode,
   keepSharedMergeBase,
-  loadOfflineQueue,
-  readNoteFromServer,
   recallSharedMergeBase,
   rememberAncestry,
-  rememberOwnText,
-  rememberServerText,
   setEditedInDocument,
-  traceStep,
-} from '@/offline'
+} from '@/offline/openNote'
 import {
   closeSharedNote,
   type DurabilitySnapshot,

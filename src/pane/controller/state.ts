@@ -3,7 +3,7 @@ import type { EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveCo
 import type { UnfinishedWord } from '@/editor/titleDraft'
 import { normalizeLineEndings } from '@/lib/normalizeLineEndings'
 import { createRetryBackoff } from '@/lib/retryBackoff'
-import { type DraftText, isTextStored, setMemoryOnly } from '@/offline'
+import { type DraftText, isTextStored, setMemoryOnly } from '@/offline/openNote'
 import { type AppActions, type AppState, findPane, mainPane, type NotePane, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, paneKeyOf } from '../editorMode'
 import { captureCaret } from './caret'

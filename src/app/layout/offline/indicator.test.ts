@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { realtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 import * as offline from '@/offline'
+import { enqueueOfflineWrite } from '@/offline/queue/coalesce'
 import { buildOfflineIndicatorModel, isScreenUpToDate } from './indicatorModel'
 import { type NetworkStatus, NetworkTracker } from './networkStatus'
 import { describeItem } from './queuedItems'
@@ -163,7 +164,7 @@ it('retries a new note soon after lost responses, then less and less often', asy
   const stop = new NetworkTracker(() => {}).start()
   await vi.advanceTimersByTimeAsync(0)
   const write = (noteId: string) =>
-    offline.enqueueOfflineWrite({ type: 'createNote', noteId, url: '/notes', method: 'POST', body: { title: noteId } })
+    enqueueOfflineWrite({ type: 'createNote', noteId, url: '/notes', method: 'POST', body: { title: noteId } })
   write('first')
   await vi.advanceTimersByTimeAsync(8000)
   expect(sentAt).toEqual([1, 3, 7])
