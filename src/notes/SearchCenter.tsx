@@ -271,12 +271,11 @@ function useSearchExits() {
   const openHit = useCallback(
     (hit: SearchHit) => {
       const { id, title, notebookId, contentFormat } = hit
-      actions.clearSelectedTags()
       setNoteSearchQuery(id, getState().searchQuery)
       actions.setSearchQuery('')
       showFolderInList(actions, hit)
       actions.setMobileSidebar(false)
-      openNote(id, { summary: { title, notebookId, contentFormat }, showsFolderInList: true })
+      openNote(id, { summary: { title, notebookId, contentFormat } })
     },
     [actions, getState, openNote],
   )

@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { codeOf, messageOf } from '@/lib/errors'
+import { trackPresses } from '@/lib/trackPresses'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './commands'
 import { showNewNote, toNoteListItem } from './commands/createNote'
@@ -44,9 +45,13 @@ async function importText(notebookId: string, file: File, missingAttachments: Se
   return answer.note
 }
 
-/** Imports files one after the other into the current notebook, or the first one. A single imported note is opened. */
+/**
+ * Imports files one after the other into the current notebook, or the first one. A single imported note is opened,
+ * unless the user has done something else since.
+ */
 export async function importDroppedFiles(context: NoteContext, files: readonly File[]): Promise<void> {
   const { app } = context
+  const hasPressed = trackPresses()
   const notebookId = await resolveDefaultNotebook(context)
   if (!notebookId) return
   const supportedFiles = files.filter(findImporter)
@@ -57,6 +62,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   }
   if (supportedFiles.length === 0) return
   const hasSeveral = supportedFiles.length > 1
+  const mayOpen = () => !hasSeveral && !hasPressed()
   const runningToast = toast.info(
     hasSeveral ? t('notes.drop.importingMany', { count: supportedFiles.length }) : t('notes.drop.importingOne'),
     0,
@@ -69,7 +75,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
       const note = await findImporter(file)?.(notebookId, file, missingAttachments)
       if (!note) continue
       imported.push(note)
-      if (hasSeveral) app.addNoteToList(toNoteListItem(note))
+      if (!mayOpen()) app.addNoteToList(toNoteListItem(note))
     } catch (error) {
       if (codeOf(error) === 'IMPORT_CANCELLED') continue
       console.error('导入文件失败:', file.name, error)
@@ -78,7 +84,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   }
   toast.dismiss(runningToast)
   const [first] = imported
-  if (!hasSeveral && first) await showNewNote(context, first)
+  if (first && mayOpen()) await showNewNote(context, first)
   else void app.refreshNotebooks()
   const count = imported.length
   const failed = failures.length

@@ -11,6 +11,7 @@ import { forEachConcurrent } from '@/lib/forEachConcurrent'
 import { useObservableValue } from '@/lib/observableValue'
 import { randomUuid } from '@/lib/randomUuid'
 import { mergeTexts } from '@/lib/threeWayMerge'
+import { trackPresses } from '@/lib/trackPresses'
 import { renameNote } from '@/notes/commands/renameNote'
 import { registerNewNote } from '@/notes/newNote'
 import { createNoteListActions } from '@/notes/noteActions'
@@ -156,6 +157,7 @@ export function useTreeActions(variant: TreeVariant) {
         }
         // Browsers only open the file dialog directly after a click: nothing may be loaded before.
         const files = typeof source === 'string' ? await pickDocuments(source) : source
+        const hasPressed = trackPresses()
         const imports = await loadCode(() => import('./imports/importIntoTree'))
         if (!imports) return
         const context = { parent, nodes: treeStore.get().nodes }
@@ -171,7 +173,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (parent) setExpanded([parent], true)
         await reloadAfterChange(typeof source === 'string' ? 'node-imported' : 'knowledge-tree-files-dropped')
         const node = treeStore.get().nodes.find(({ resourceId }) => resourceId === noteId)
-        if (node && typeof source === 'string') openNote(node)
+        if (node && typeof source === 'string' && !hasPressed()) openNote(node)
       },
 
       changeNewNode: (id: string, title: string): void => patchNewNode(id, { title, error: null }),

@@ -8,7 +8,7 @@ import { Dialog } from './Dialog'
 import { IconButton } from './IconButton'
 import { Menu, MenuItem } from './Menu'
 import { Popover } from './Popover'
-import { captureFocus, trackLastTextField } from './returnFocus'
+import { captureFocus, releaseFocus, trackLastTextField } from './returnFocus'
 
 beforeAll(trackLastTextField)
 afterEach(cleanup)
@@ -31,6 +31,7 @@ function Page() {
       <Menu trigger={<button type="button">More</button>}>
         <MenuItem onSelect={() => setOpen('1')}>History</MenuItem>
         <MenuItem onSelect={() => document.querySelector('textarea')?.focus()}>Write</MenuItem>
+        <MenuItem onSelect={releaseFocus}>New note</MenuItem>
       </Menu>
       <ContextMenu open={open === 'menu'} x={0} y={0} items={[{ id: '1', label: 'Move' }]} onAction={setOpen} />
       {dialog('1', 'Stop sharing')}
@@ -42,11 +43,6 @@ function Page() {
 function Tools() {
   const [open, setOpen] = useState<'panel' | 'dialog' | null>(null)
   const [isBusy, setBusy] = useState(false)
-  useEffect(() => {
-    if (!isBusy) return
-    const timer = setTimeout(() => setBusy(false), 20)
-    return () => clearTimeout(timer)
-  }, [isBusy])
   return (
     <>
       <Popover
@@ -60,7 +56,7 @@ function Tools() {
         </button>
       </Popover>
       {open === 'dialog' && <Dialog open onOpenChange={() => setOpen(null)} title="Templates" />}
-      <Button busy={isBusy} onClick={() => setBusy(true)}>
+      <Button busy={isBusy} onClick={() => setBusy(true)} onBlur={() => setBusy(false)}>
         Save
       </Button>
     </>
@@ -142,14 +138,17 @@ it.each([
   await waitFor(() => expect(document.activeElement).toBe(origin))
 })
 
-it('keeps the focus that a menu item has set', async () => {
+it.each([
+  ['set', 'Write', 'textarea'],
+  ['released', 'New note', 'body'],
+])('leaves the focus as a menu item has %s it', async (_, item, expected) => {
   render(<Page />)
   screen.getByText('More').focus()
   await key('{Enter}')()
-  await press('Write')()
-  await waitFor(() => expect(screen.queryByText('Write')).toBeNull())
+  await press(item)()
+  await waitFor(() => expect(screen.queryByText(item)).toBeNull())
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(document.activeElement).toBe(screen.getByLabelText('Text'))
+  expect(document.activeElement).toBe(document.querySelector(expected))
 })
 
 it.each([

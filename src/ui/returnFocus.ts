@@ -55,8 +55,26 @@ const closestDialog = (element: Element | null) => element?.closest<HTMLElement>
 export const getTopDialog = () =>
   [...document.querySelectorAll<HTMLElement>(`${dialogSelector}:not([data-state="closed"])`)].at(-1) ?? null
 
+/** No element has had the focus since `releaseFocus`. */
+let isReleased = false
+
+/**
+ * Call in a button or menu item whose result opens later and then takes the focus: until then, keys press nothing, and
+ * menus and dialogs that close don't restore the focus.
+ */
+export function releaseFocus(): void {
+  const { activeElement } = document
+  if (activeElement instanceof HTMLElement) activeElement.blur()
+  isReleased = true
+  const end = () => {
+    isReleased = false
+  }
+  document.addEventListener('focusin', end, { capture: true, once: true })
+}
+
 /** Restores the focus, unless the user has moved it meanwhile. */
 export function returnFocus(origin: Element | null): void {
+  if (isReleased) return
   const { activeElement } = document
   const target = origin && !origin.isConnected ? findReplacement(origin) : origin
   const isFocusLost =
@@ -109,7 +127,7 @@ export function useReturnFocusToTextField(open: boolean): (event: Event) => void
   const origin = useFocusOrigin(open)
   useEffect(() => (open ? () => returnFocusSoon(origin.current) : undefined), [open, origin])
   return (event) => {
-    if (!isTextField(origin.current) && !isTextField(document.activeElement)) return
+    if (!isReleased && !isTextField(origin.current) && !isTextField(document.activeElement)) return
     event.preventDefault()
     returnFocus(origin.current)
   }

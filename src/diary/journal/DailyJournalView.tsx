@@ -16,7 +16,7 @@ import {
   Undo2,
   Zap,
 } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { isWritableNote, type Note } from '@/api/records'
@@ -28,6 +28,7 @@ import { addDaysToDateKey, addMonthsToDateKey, getMonthDays } from '@/lib/dateKe
 import { announce } from '@/lib/events'
 import { formatDayAndTime, formatFullDay, formatMonth } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
+import { trackLatestRequest } from '@/lib/trackLatestRequest'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { excerptNoteContent, notePlainText } from '@/notes/journals/excerpt'
 import { getOrCreateJournal, type JournalScope, resolveJournalScope } from '@/notes/journals/journals'
@@ -95,6 +96,10 @@ export function DailyJournalView({
   const children = node ? nodes.filter(({ parentId, isDeleted }) => parentId === node.id && isDeleted === 0) : []
   const spaceLabel = t(isWorkspaceJournal ? 'dailyRecords.workspace' : 'dailyRecords.personal')
 
+  const [beginOpening] = useState(trackLatestRequest)
+  // Drops notes that arrive later: the user may be writing on another page.
+  useEffect(() => () => void beginOpening(), [beginOpening])
+
   const openJournalNote = (journalNote: Note, isNew = false) => {
     switchWorkspace(journalNote.workspaceId || personalWorkspace)
     openNote(journalNote.id, { note: journalNote, isNew, showsFolderInList: true })
@@ -102,10 +107,12 @@ export function DailyJournalView({
 
   const openJournal = async () => {
     setOpening(true)
+    const isLatest = beginOpening()
     const startsWriting = canWrite && !note?.contentText
     try {
       const entry = await getOrCreateJournal(selectedDate, scope)
       const journal = await api.getNote(entry.id)
+      if (!isLatest()) return
       if (startsWriting) registerNewNote(journal.id, 'text')
       openJournalNote(journal, !entry.existed)
       const [openedKey, createdKey] = isWorkspaceJournal
@@ -114,8 +121,9 @@ export function DailyJournalView({
       toast.success(t(entry.existed ? openedKey : createdKey))
     } catch (error) {
       toast.error(failureMessage(error, 'dailyRecords.createFailed'))
+    } finally {
+      setOpening(false)
     }
-    setOpening(false)
   }
 
   const createChild = async () => {
@@ -142,8 +150,10 @@ export function DailyJournalView({
   }
 
   const openLinkedNote = async (noteId: string) => {
+    const isLatest = beginOpening()
     try {
-      openJournalNote(await api.getNote(noteId))
+      const linked = await api.getNote(noteId)
+      if (isLatest()) openJournalNote(linked)
     } catch (error) {
       toast.error(failureMessage(error, 'dailyRecords.openFailed'))
     }

@@ -1,4 +1,4 @@
-import { act, renderHook } from '@testing-library/react'
+import { act, fireEvent, renderHook } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
@@ -6,10 +6,11 @@ import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { Workspace } from '@/api/routes/accounts'
 import { clearCurrentWorkspace, setCurrentWorkspace } from '@/api/session'
 import { on, type SornaEvents } from '@/lib/events'
-import { setEditedInDocument } from '@/offline'
 import { ancestryOf, descendsFrom } from '@/offline/mergeBase/ancestry'
+import { setEditedInDocument } from '@/offline/openNote'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
 import { putWorkspace } from '@/workspace/workspaces'
+import { importDroppedFiles } from '../importFiles'
 import { getInitialCaretTarget } from '../newNote'
 import { getNoteCommandItems, runNoteCommand, useNoteContext } from '.'
 import { createNote } from './createNote'
@@ -30,6 +31,9 @@ const note = (id: string, more: Partial<Note> = {}) =>
   }) as Note
 
 vi.mock('@/auth/UserPreferencesProvider', () => ({ useUserPreferences: () => ({ prefs: { enableNoteTabs: true } }) }))
+vi.mock('@/import/importService', () => ({
+  importMarkdownAsNote: async () => ({ note: note('new'), missingFiles: [] }),
+}))
 
 const heard: string[] = []
 let stop: () => void
@@ -127,6 +131,22 @@ it('leaves the focus in a field where the user has begun to type before the new 
   })
   field.remove()
   expect(getInitialCaretTarget('new')).toBeUndefined()
+})
+
+it('opens a dropped file as a note, but only lists it if the user writes on meanwhile', async () => {
+  vi.spyOn(api, 'getNotebooks').mockResolvedValue([{ id: 'nb', name: 'Letters' }] as Notebook[])
+  const page = show()
+  const drop = (writesOn: boolean) =>
+    act(async () => {
+      const imported = importDroppedFiles(page.current.context, [new File(['text'], 'new.md')])
+      if (writesOn) fireEvent.keyDown(document.body)
+      await imported
+    })
+  await drop(true)
+  expect(page.current.state).toMatchObject({ activeNote: { id: 'a' }, notes: [{ id: 'new' }, {}, {}] })
+  await drop(false)
+  await settle()
+  expect(page.current.state.activeNote?.id).toBe('new')
 })
 
 it('leaves readers of a team where they are, and creates nothing', async () => {

@@ -7,6 +7,7 @@ import { messageOf } from '@/lib/errors'
 import { createNoteAtOnce } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { viewsWithEditor } from '@/shell/store'
+import { releaseFocus } from '@/ui/returnFocus'
 import { mayWriteInSpace } from '@/workspace/workspaces'
 import { keyHandlingElements } from '../deleteKey'
 import { findDefaultNotebook } from '../lockedNotebooks'
@@ -39,6 +40,8 @@ export async function createNote(
   options: CreateNoteOptions = {},
 ): Promise<Note | null> {
   if (options.hasText) return createAndOpenNote(context, fields, options)
+  // Letters typed while the note loads must not press the button that has created it.
+  releaseFocus()
   pendingCreation ??= createAndOpenNote(context, fields, options).finally(() => {
     pendingCreation = null
   })
@@ -52,21 +55,20 @@ async function createAndOpenNote(
 ): Promise<Note | null> {
   try {
     const workspaceId = getCurrentWorkspace()
-    const { activeElement: origin } = document
-    // Letters typed while the note loads must not press the button that has created it.
-    if (!hasText && mayWriteInSpace() && origin instanceof HTMLElement) origin.blur()
-    const notebookId =
-      fields.notebookId ?? findDefaultNotebook(context.getState())?.id ?? (await loadDefaultNotebook(context))
+    const knownNotebookId = fields.notebookId ?? findDefaultNotebook(context.getState())?.id
+    const notebookId = knownNotebookId ?? (await loadDefaultNotebook(context))
     if (!notebookId) return null
     const create = hasText ? api.createNote : createNoteAtOnce
     const isFavorite = context.getState().viewMode === 'favorites' ? 1 : 0
     const created = await create({ ...fields, notebookId, isFavorite })
     if (getCurrentWorkspace() !== workspaceId) return created
-    const { activeElement } = document
-    // On a slow connection, the user may be typing elsewhere by now.
-    const isElsewhere = activeElement !== origin && !!activeElement?.closest(keyHandlingElements)
+    // On a slow connection, the user may be typing elsewhere by now, or have opened another page.
+    const isElsewhere = !!document.activeElement?.closest(keyHandlingElements)
     if (!hasText) registerNewNote(created.id, isElsewhere ? undefined : 'title')
-    return await showNewNote(context, created, { showsFolderInList, isNew: !hasText })
+    return await showNewNote(context, created, {
+      showsFolderInList: showsFolderInList && !!knownNotebookId,
+      isNew: !hasText,
+    })
   } catch (error) {
     console.error('创建笔记失败:', error)
     toast.error(messageOf(error, t(failureKey)))

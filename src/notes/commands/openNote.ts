@@ -14,7 +14,7 @@ import {
 } from '@/shell/store'
 import { applyLargeRichTextPolicy } from '../largeNotePolicy'
 import { findLockedFolder } from '../lockedNotebooks'
-import { isOutsideFolders } from '../notebookPaths'
+import { isOutsideFolders, spaceNotebookId } from '../notebookPaths'
 import { type NoteContext, useNoteContext } from './context'
 
 export interface OpenNoteOptions {
@@ -34,20 +34,16 @@ export interface OpenNoteOptions {
 export function openNote(context: NoteContext, noteId: string, options: OpenNoteOptions = {}): void {
   const { app, getState, loader, hasTabs } = context
   const { summary, note, isNew = false, showsFolderInList = false, isPreviousSaved = false, onError } = options
-  function showFolderAndTab(opened: Note): void {
-    if (showsFolderInList) {
-      app.clearSelectedTags()
-      showFolderInList(app, opened)
-    }
-    if (hasTabs()) app.openNoteTab(toNoteTab(opened))
-  }
+  const openTab = (opened: Note) => hasTabs() && app.openNoteTab(toNoteTab(opened))
 
   const { activeNote, notes, noteLoadingState } = getState()
+  // Not when the note arrives: by then, the user may be writing on another page.
+  if (showsFolderInList) showFolderInList(app, note ?? { notebookId: summary?.notebookId || spaceNotebookId() })
   app.setMobileView('editor')
   if (activeNote?.id === noteId) {
     // The note is already open. Loading it again could replace what was typed.
     if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
-    showFolderAndTab(activeNote)
+    openTab(activeNote)
     return
   }
   if (!isPreviousSaved) announce('sorna:before-note-switch')
@@ -57,7 +53,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
     if (isNew) rememberServerText(loadedNote)
     if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
     app.setActiveNote(applyLargeRichTextPolicy(loadedNote))
-    showFolderAndTab(loadedNote)
+    openTab(loadedNote)
     return
   }
   const listedNote = note ?? notes.find(({ id }) => id === noteId)
@@ -84,7 +80,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
       const folder = findLockedFolder([...notebooks, ...sharedNotebooks, ...others], opened.notebookId)
       if (!folder) {
         app.setActiveNote(opened)
-        showFolderAndTab(opened)
+        openTab(opened)
         return
       }
       if (!getState().activeNote) app.setMobileView('list')
@@ -97,6 +93,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
 
 export function showFolderInList(app: NoteContext['app'], note: Parameters<typeof isOutsideFolders>[0]): void {
   const isOutside = isOutsideFolders(note)
+  app.clearSelectedTags()
   app.setSelectedNotebook(isOutside ? null : note.notebookId)
   app.setViewMode(isOutside ? 'all' : 'notebook')
 }
