@@ -63,6 +63,11 @@ it.each([
   expect(`${before}[${copiedHtmlToMarkdown(copy(from, to), before, after)}]${after}`).toBe(expected)
 })
 
+it('a formula between Chinese letters stays between dollar signs', () => {
+  const html = '<p data-pm-slice="1 1 []"><span data-math-inline="true" data-latex="x^2"></span></p>'
+  expect(copiedHtmlToMarkdown(html, '质量', '是')).toBe('$x^2$')
+})
+
 it('a copied table gets a header and one alignment for each column', () => {
   const number = (text: string) => `<td style="text-align: right">${text}</td>`
   const rows = [`<td>Name</td><td>Age</td>`, `<td>Ann</td>${number('30')}`, '<td>Bob</td><td>unknown</td>']

@@ -32,8 +32,8 @@ export function copiedHtmlToMarkdown(html: string, before: string, after: string
   const trailingSpace = /[ \t]$/.test(container.lastElementChild?.textContent ?? '') ? ' ' : ''
   const isInline = !isAfterBlock && !(isLineStart && isLineEnd)
   if (first === last && isInline && isSingleLine(first)) {
-    const start = /[\p{L}\p{N}]$/u.test(line + leadingSpace) ? 'x' : ''
-    const end = /^[\p{L}\p{N}]/u.test(trailingSpace + after) ? 'x' : ''
+    const [start = ''] = /[\p{L}\p{N}]$/u.exec(line + leadingSpace) ?? []
+    const [end = ''] = /^[\p{L}\p{N}]/u.exec(trailingSpace + after) ?? []
     return leadingSpace + lineToMarkdown(first, start, end) + trailingSpace
   }
 
@@ -90,8 +90,8 @@ function isSingleLine({ type, content = [] }: RichTextNode): boolean {
 }
 
 /**
- * Returns the Markdown of a single line. Text without formatting isn't escaped. `start` and `end` stand for adjacent
- * letters: beside these, `**` doesn't work next to punctuation.
+ * Returns the Markdown of a single line. Text without formatting isn't escaped. `start` and `end` are the adjacent
+ * letters: beside these, `**` doesn't work next to punctuation, and `$` only beside Chinese ones.
  */
 function lineToMarkdown({ content = [] }: RichTextNode, start: string, end: string): string {
   const isPlain = content.every(({ text, marks }) => text !== undefined && !marks?.length)
