@@ -56,7 +56,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
     confirm()
   }
 
-  const isCancelFocused = kind === 'choice' || (danger && kind === 'confirm')
+  const isCancelFocused = danger && kind !== 'prompt'
   return (
     <Radix.Root open={open}>
       <Radix.Portal>
@@ -153,9 +153,14 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                 {options.cancelText ?? t('feedback.cancel')}
               </Button>
               {kind === 'choice' ? (
-                request.options.choices.map((choice) => (
-                  <Button key={choice.value} variant={choice.variant} onClick={() => onConfirm(choice.value)}>
-                    {choice.label}
+                request.options.choices.map(({ value, label, variant = 'default' }) => (
+                  <Button
+                    key={value}
+                    ref={variant === 'default' && !danger ? initialFocusRef : undefined}
+                    variant={variant}
+                    onClick={() => onConfirm(value)}
+                  >
+                    {label}
                   </Button>
                 ))
               ) : (

@@ -66,6 +66,18 @@ describe('dialogs', () => {
     await userEvent.keyboard('{Enter}')
     expect(await dangerous).toBe(false)
 
+    const choices = [
+      { value: 'keep', label: 'Keep', variant: 'outline' as const },
+      { value: 'strip', label: 'Strip', variant: 'default' as const },
+    ]
+    for (const danger of [false, true]) {
+      const title = `choice ${danger}`
+      const choice = ask(() => showChoiceDialog({ title, choices, danger }))
+      await asked(title)
+      await userEvent.keyboard('{Enter}')
+      expect(await choice).toBe(danger ? null : 'strip')
+    }
+
     const prompt = ask(() => showPromptDialog({ title: 'prompt', defaultValue: 'text' }))
     const dialog = await asked('prompt')
     within(dialog).getByRole('button', { name: 'Cancel' }).focus()
