@@ -16,6 +16,8 @@ test('converts texts between formats in a worker thread', async () => {
   expect((await convertText({ text: page, from: 'html', to: 'markdown' })).content.trim()).toBe(
     'a ![](/api/attachments/a.png)',
   )
+  const video = '<p>a</p><iframe src="https://vimeo.com/12"></iframe>'
+  expect((await convertText({ text: video, from: 'html', to: 'markdown' })).content).toContain('vimeo.com/12')
   await expect(convertText({ text: '{"type":"nothing"}', from: 'tiptap-json', to: 'markdown' })).rejects.toThrow()
 })
 

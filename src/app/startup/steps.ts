@@ -1,6 +1,8 @@
+import { getServerUrl } from '@/api/serverAddress'
 import { registerApiServices } from '@/api/services'
 import { startApi } from '@/api/start'
 import { startEditorRuntime } from '@/content/runtime'
+import { provideServerUrl } from '@/content/schema/isFrameableAddress'
 import { startMoments } from '@/diary/moments/start'
 import { startI18n } from '@/i18n'
 import { clearMiCloudCookieOnUserChange } from '@/import/xiaomi/cookie'
@@ -26,6 +28,7 @@ export const startupSteps: readonly (() => void)[] = [
   markNativePlatform,
   resizePageForKeyboard,
   startEditorRuntime,
+  () => provideServerUrl(getServerUrl),
   registerMermaidImport,
   startMoments,
   startComments,

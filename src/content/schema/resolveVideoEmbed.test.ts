@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { htmlToRichText, richTextToHtml } from '../richTextHtml'
+import { provideServerUrl } from './isFrameableAddress'
 import { resolveVideoEmbed } from './resolveVideoEmbed'
 import { videoToMarkdownHtml } from './video'
 
@@ -37,8 +38,10 @@ test.each([
   ['javascript:alert(1)', 'SPAN'],
   ['https:/api/attachments/1', 'SPAN'],
   [`${location.origin}/api/attachments/1`, 'A'],
+  ['http://server.example:3001/api/attachments/1', 'A'],
   ['https://player.example/x', 'IFRAME'],
 ])('a stored frame for %s is written as %s and keeps its address', (src, tag) => {
+  provideServerUrl(() => 'http://server.example:3001')
   const video = { type: 'video', attrs: { src, kind: 'iframe', platform: 'x', originalUrl: 'o' } }
   const html = richTextToHtml({ type: 'doc', content: [video] })
   for (const written of [html, videoToMarkdownHtml(video.attrs)]) {

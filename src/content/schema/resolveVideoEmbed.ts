@@ -1,4 +1,4 @@
-import { getServerUrl } from '@/api/serverAddress'
+import { parseHttpUrl } from './isFrameableAddress'
 
 interface VideoEmbed {
   /** `iframe`: a platform's player page. `file`: a URL for a video element. */
@@ -72,18 +72,4 @@ function vimeo(url: URL): PlatformEmbed | null {
 function belongsTo(url: URL, domain: string): boolean {
   const host = url.hostname.toLowerCase()
   return host === domain || host.endsWith(`.${domain}`)
-}
-
-function parseHttpUrl(address: string): URL | null {
-  // `new URL` also accepts "https:path", which browsers resolve relative to the page.
-  if (!/^https?:\/\//i.test(address) || !URL.canParse(address)) return null
-  return new URL(address)
-}
-
-/** Excludes this page's and the server's origin: a frame with scripts could access the session there. */
-export function isFrameableAddress(address: string): boolean {
-  const url = parseHttpUrl(address.trim())
-  if (!url) return false
-  const server = parseHttpUrl(getServerUrl())
-  return url.host !== globalThis.location?.host && url.host !== server?.host
 }

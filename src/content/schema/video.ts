@@ -1,6 +1,7 @@
 import { mergeAttributes, Node } from '@tiptap/core'
 import { escapeHtmlAttribute } from '../escapeHtml'
-import { isFrameableAddress, resolveVideoEmbed } from './resolveVideoEmbed'
+import { isFrameableAddress } from './isFrameableAddress'
+import { resolveVideoEmbed } from './resolveVideoEmbed'
 
 export interface VideoAttributes {
   /** URL of the player page or file. */
