@@ -61,11 +61,12 @@ export function daysBetween(from: string, to: string): number {
   return Math.round((parseLocalDateKey(to).getTime() - parseLocalDateKey(from).getTime()) / 86_400_000)
 }
 
+export const mondayOf = (key: string) => addDaysToDateKey(key, -((parseLocalDateKey(key).getDay() + 6) % 7))
+
 /** The 42 days of a month's calendar, Monday first. `key`: any day of the month. December 9999 has fewer. */
 export function getMonthDays(key: string): string[] {
-  const first = `${key.slice(0, 8)}01`
-  const leadingDays = (parseLocalDateKey(first).getDay() + 6) % 7
-  return [...new Set(Array.from({ length: 42 }, (_, index) => addDaysToDateKey(first, index - leadingDays)))]
+  const monday = mondayOf(`${key.slice(0, 8)}01`)
+  return [...new Set(Array.from({ length: 42 }, (_, index) => addDaysToDateKey(monday, index)))]
 }
 
 /** Clamped to the years 0 to 9999. Uses `setFullYear`, since `new Date(99, …)` means 1999. */

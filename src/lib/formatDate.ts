@@ -58,6 +58,11 @@ export const formatExpiry = createFormatter(
 
 /** Creation time of a task, the same in both languages: 2026-12-24 07:42 */
 export const formatSortableTime = createFormatter({ dateStyle: 'short', timeStyle: 'short' }, 'sv-SE')
+/** Events of the task statistics, the same in both languages: 12/24 07:42 */
+export const formatEventTime = createFormatter(
+  { month: '2-digit', day: '2-digit', ...twoDigitTime, hourCycle: 'h23' },
+  'zh-CN',
+)
 /** Days of imported memos, the same in both languages: 2026/12/24 */
 export const formatSortableDay = createFormatter({ year: 'numeric', month: '2-digit', day: '2-digit' }, 'zh-CN')
 /** Journal header. */
@@ -67,6 +72,7 @@ export const formatWeekday = createFormatter({ weekday: 'short' })
 export const formatWholeWeekday = createFormatter({ weekday: 'long' })
 export const formatDayOfMonth = createFormatter({ day: 'numeric' })
 export const formatShortMonth = createFormatter({ month: 'short' })
+export const formatWholeMonth = createFormatter({ month: 'long' })
 export const formatShortDay = createFormatter({ month: 'short', day: 'numeric' })
 export const formatLongDay = createFormatter({ month: 'long', day: 'numeric' })
 export const formatShortDayOfWeek = createFormatter({ month: 'short', day: 'numeric', weekday: 'long' })

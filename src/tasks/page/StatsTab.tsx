@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { HabitCheckin } from '@/api/routes/habits'
 import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
-import { addDaysToDateKey, dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
+import { dateKeyFromToday, mondayOf } from '@/lib/dateKeys'
 import { useLoad } from '@/lib/useLoad'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
@@ -35,8 +35,7 @@ export function StatsTab({ tasks, taskStats, hasFailed, onRetry, projects, habit
       setLoading(true)
       try {
         // The first week of the year may begin in the previous year.
-        const newYear = `${dateKeyFromToday().slice(0, 4)}-01-01`
-        const monday = addDaysToDateKey(newYear, -((parseLocalDateKey(newYear).getDay() + 6) % 7))
+        const monday = mondayOf(`${dateKeyFromToday().slice(0, 4)}-01-01`)
         const [loaded] = await Promise.all([api.getHabitCheckinLog({ from: monday, includeArchived: true }), reload()])
         if (isLatest()) setCheckins(loaded)
       } catch (error) {

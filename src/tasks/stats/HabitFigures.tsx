@@ -4,11 +4,11 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import { toDateKey } from '@/lib/dateKeys'
+import { formatShortMonth, formatWeekday, formatWholeMonth } from '@/lib/formatDate'
 import { groupBy } from '@/lib/groupBy'
 import { checkinStatusClass, percentOf } from '../planning/stats'
 import { monthDays, weekDays, yearMonths } from './figures'
 import { CardGrid, StatCard, StatsEmptyState, StatsSection, StatsTabs, unknownValue } from './statsComponents'
-import { useDateFormatter } from './useDateFormatter'
 import '../texts'
 
 interface HabitFiguresProps {
@@ -81,7 +81,6 @@ function Log({ checkins }: ViewProps) {
 
 function Week({ habits, checkinsByDay, now }: ViewProps) {
   const { t } = useTranslation()
-  const format = useDateFormatter()
   const activeHabits = habits.filter(({ archivedAt }) => !archivedAt)
   if (activeHabits.length === 0) return <StatsEmptyState>{t('stats.habit.noActiveHabits')}</StatsEmptyState>
   const days = weekDays(now)
@@ -92,8 +91,8 @@ function Week({ habits, checkinsByDay, now }: ViewProps) {
           <tr>
             <th className="py-2 font-normal">{t('habits.title')}</th>
             {days.map((day) => (
-              <th key={day.getTime()} className="py-2 font-normal tabular-nums">
-                {format(day, 'EE dd')}
+              <th key={day} className="py-2 font-normal tabular-nums">
+                {`${formatWeekday(day)} ${day.slice(8)}`}
               </th>
             ))}
           </tr>
@@ -103,9 +102,9 @@ function Week({ habits, checkinsByDay, now }: ViewProps) {
             <tr key={habit.id}>
               <th className="max-w-48 truncate py-2 pr-3 font-normal">{habit.title}</th>
               {days.map((day) => {
-                const status = checkinsByDay.get(toDateKey(day))?.find(({ habitId }) => habitId === habit.id)?.status
+                const status = checkinsByDay.get(day)?.find(({ habitId }) => habitId === habit.id)?.status
                 return (
-                  <td key={day.getTime()} className="py-2 pr-2">
+                  <td key={day} className="py-2 pr-2">
                     <span
                       className={clsx(
                         'text-sm',
@@ -128,25 +127,24 @@ function Week({ habits, checkinsByDay, now }: ViewProps) {
 
 function Month({ checkinsByDay, now }: ViewProps) {
   const { t } = useTranslation()
-  const format = useDateFormatter()
+  const today = toDateKey(now)
   return (
-    <StatsSection title={t('stats.habit.monthTitle')} description={format(now, 'yyyy MMMM')}>
+    <StatsSection title={t('stats.habit.monthTitle')} description={`${now.getFullYear()} ${formatWholeMonth(now)}`}>
       <div className="grid max-w-xl grid-cols-7 gap-1">
         {monthDays(now).map((day) => {
-          const key = toDateKey(day)
-          const count = checkinsByDay.get(key)?.length ?? 0
+          const count = checkinsByDay.get(day)?.length ?? 0
           return (
             <div
-              key={key}
-              title={`${key} · ${count}`}
+              key={day}
+              title={`${day} · ${count}`}
               className={clsx(
                 'flex h-12 flex-col items-center justify-center rounded-button tabular-nums',
-                day.getMonth() !== now.getMonth() && 'opacity-35',
+                day.slice(0, 7) !== today.slice(0, 7) && 'opacity-35',
                 count > 0 ? 'bg-success-muted' : 'bg-hover',
-                key === toDateKey(now) && 'outline-2 outline-accent',
+                day === today && 'outline-2 outline-accent',
               )}
             >
-              <span className="text-sm text-tertiary">{format(day, 'd')}</span>
+              <span className="text-sm text-tertiary">{Number(day.slice(8))}</span>
               <span className={count > 0 ? 'font-medium' : 'text-faint'}>{count}</span>
             </div>
           )
@@ -158,15 +156,13 @@ function Month({ checkinsByDay, now }: ViewProps) {
 
 function Year({ checkins, now }: ViewProps) {
   const { t } = useTranslation()
-  const format = useDateFormatter()
   return (
     <div className="grid grid-cols-2 gap-3 md:grid-cols-4">
       {yearMonths(now).map((month) => {
-        const key = toDateKey(month).slice(0, 7)
-        const rows = checkins.filter(({ checkinDate }) => checkinDate.startsWith(key))
+        const rows = checkins.filter(({ checkinDate }) => checkinDate.startsWith(month))
         return (
-          <div key={key} className="rounded-card border border-line bg-elevated px-4 py-3">
-            <p className="text-sm text-tertiary">{format(month, 'MMM')}</p>
+          <div key={month} className="rounded-card border border-line bg-elevated px-4 py-3">
+            <p className="text-sm text-tertiary">{formatShortMonth(`${month}-01`)}</p>
             <p className="font-semibold text-xl tabular-nums">{rows.length}</p>
             <p className="flex gap-1.5 pt-1">
               {(['success', 'partial', 'failure'] as const).map((status) => (

@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
+import { formatSortableTime } from '@/lib/formatDate'
 import { heatmapColorClass, parseDateValue, percentOf } from '../planning/stats'
 import { taskStatusLabels } from '../rows/statusAndPriority'
 import { titleText } from '../rows/titleParts'
@@ -17,7 +18,6 @@ import {
   StatsSection,
   StatsTabs,
 } from './statsComponents'
-import { useDateFormatter } from './useDateFormatter'
 import '../texts'
 
 interface TaskFiguresProps extends TaskStatsPageProps {
@@ -96,7 +96,6 @@ function Overview({ tasks, projects, taskStats, overdueCount, percent }: TaskFig
 
 function Details({ tasks }: TaskFiguresProps) {
   const { t } = useTranslation()
-  const format = useDateFormatter()
   if (tasks.length === 0) return <StatsEmptyState>{t('stats.task.empty')}</StatsEmptyState>
   return (
     <table className="w-full table-fixed text-left">
@@ -114,7 +113,7 @@ function Details({ tasks }: TaskFiguresProps) {
             <tr key={id}>
               <td className="truncate py-1.5 pr-3">{titleText(title)}</td>
               <td className="py-1.5 text-tertiary">{t(taskStatusLabels[status])}</td>
-              <td className="py-1.5 text-tertiary tabular-nums">{time ? format(time, 'yyyy-MM-dd HH:mm') : '-'}</td>
+              <td className="py-1.5 text-tertiary tabular-nums">{formatSortableTime(time) || '-'}</td>
             </tr>
           )
         })}
@@ -125,7 +124,6 @@ function Details({ tasks }: TaskFiguresProps) {
 
 function Records({ recentEvents }: TaskFiguresProps) {
   const { t } = useTranslation()
-  const format = useDateFormatter()
   if (recentEvents.length === 0) return <StatsEmptyState>{t('stats.task.noRecords')}</StatsEmptyState>
   return (
     <StatsItems
@@ -133,7 +131,7 @@ function Records({ recentEvents }: TaskFiguresProps) {
         id,
         title: titleText(taskTitle),
         detail: t(eventType === 'completed' ? 'stats.task.recordCompleted' : 'stats.task.recordCreated'),
-        date: format(time, 'yyyy-MM-dd HH:mm'),
+        date: formatSortableTime(time),
         isCompleted: eventType === 'completed',
       }))}
     />
@@ -142,15 +140,14 @@ function Records({ recentEvents }: TaskFiguresProps) {
 
 function Trends({ now, allEvents }: TaskFiguresProps) {
   const { t } = useTranslation()
-  const format = useDateFormatter()
   const weeks = countByWeek(allEvents, now)
   const maxCount = Math.max(1, ...weeks.flatMap(({ created, completed }) => [created, completed]))
   return (
     <StatsSection title={t('stats.task.trendTitle')}>
       <ul className="space-y-1.5">
-        {weeks.map(({ key, start, created, completed }) => (
-          <li key={key} className="flex items-center gap-4">
-            <span className="w-12 shrink-0 text-tertiary tabular-nums">{format(start, 'MM/dd')}</span>
+        {weeks.map(({ monday, created, completed }) => (
+          <li key={monday} className="flex items-center gap-4">
+            <span className="w-12 shrink-0 text-tertiary tabular-nums">{monday.slice(5).replace('-', '/')}</span>
             <span aria-hidden className="flex min-w-0 flex-1 flex-col gap-0.5">
               <span style={{ width: `${(created / maxCount) * 100}%` }} className="h-1.5 rounded-full bg-accent/40" />
               <span style={{ width: `${(completed / maxCount) * 100}%` }} className="h-1.5 rounded-full bg-success" />

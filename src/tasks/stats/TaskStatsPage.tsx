@@ -4,6 +4,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskActivityEvent } from '@/api/apiExtensions'
+import { formatEventTime } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
@@ -22,7 +23,6 @@ import {
   unknownValue,
 } from './statsComponents'
 import { TaskFigures, type TaskStatsPageProps } from './TaskFigures'
-import { useDateFormatter } from './useDateFormatter'
 import '../texts'
 
 const maxEvents = 10_000
@@ -31,7 +31,6 @@ const maxRecent = 80
 export function TaskStatsPage(props: TaskStatsPageProps) {
   const { tasks, taskStats, habits, habitStats, checkins, loading, onRefresh } = props
   const { t } = useTranslation()
-  const format = useDateFormatter()
   const [tab, setTab] = useState<'overview' | 'tasks' | 'habits'>('overview')
   const [events, setEvents] = useState<readonly TaskActivityEvent[]>([])
   const [isLoadingEvents, setLoadingEvents] = useState(false)
@@ -140,7 +139,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
                 id,
                 title: titleText(taskTitle),
                 detail: t(eventType === 'completed' ? 'stats.task.recordCompleted' : 'stats.task.recordCreated'),
-                date: format(time, 'MM/dd HH:mm'),
+                date: formatEventTime(time),
                 isCompleted: eventType === 'completed',
               }))}
             />

@@ -1,24 +1,10 @@
-import {
-  type EachDayOfIntervalResult,
-  eachDayOfInterval,
-  eachMonthOfInterval,
-  endOfMonth,
-  endOfWeek,
-  endOfYear,
-  startOfMonth,
-  startOfWeek,
-  startOfYear,
-  subWeeks,
-} from 'date-fns'
 import type { TaskActivityEvent } from '@/api/apiExtensions'
 import type { Task, TaskProject } from '@/api/routes/tasks'
-import { toDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, addMonthsToDateKey, daysBetween, mondayOf, toDateKey, twoDigits } from '@/lib/dateKeys'
 import { isDone } from '../model/tree'
 import { parseDateValue } from '../planning/stats'
 
 export type DatedEvent = TaskActivityEvent & { time: Date }
-
-const options = { weekStartsOn: 1 } as const
 
 /** The activity history, completed with events derived from the tasks; newest first. */
 export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonly Task[]): DatedEvent[] {
@@ -73,51 +59,56 @@ export function countByProject(tasks: readonly Task[], projects: readonly TaskPr
   return [...rows.values()]
 }
 
-/** Created and completed tasks of the last twelve weeks, including the current one. */
+/** Created and completed tasks of the last twelve weeks, including the current one. `monday` is a date key. */
 export function countByWeek(
   events: readonly DatedEvent[],
   now: Date,
-): { created: number; completed: number; key: string; start: Date }[] {
-  const counts = new Map<string, { created: number; completed: number }>()
-  for (const { time, eventType } of events) {
-    const key = toDateKey(startOfWeek(time, options))
-    const week = counts.get(key) ?? { created: 0, completed: 0 }
-    counts.set(key, { ...week, [eventType]: week[eventType] + 1 })
-  }
+): { monday: string; created: number; completed: number }[] {
+  const created = countByDay(events, 'created')
+  const completed = countByDay(events, 'completed')
   return Array.from({ length: 12 }, (_, index) => {
-    const start = startOfWeek(subWeeks(now, 11 - index), options)
-    const key = toDateKey(start)
-    return { key, start, ...(counts.get(key) ?? { created: 0, completed: 0 }) }
+    const monday = addDaysToDateKey(mondayOf(toDateKey(now)), (index - 11) * 7)
+    const sum = (counts: ReadonlyMap<string, number>) =>
+      daysOfWeeks(monday).reduce((total, day) => total + (counts.get(day) ?? 0), 0)
+    return { monday, created: sum(created), completed: sum(completed) }
   })
 }
 
 /** Columns of seven days, Monday on top; `count` is null outside the year. */
 export function buildHeatMap(events: readonly DatedEvent[], now: Date): { key: string; count: number | null }[][] {
-  const counts = new Map<string, number>()
-  for (const { time, eventType } of events) {
-    if (eventType !== 'completed') continue
-    const key = toDateKey(time)
-    counts.set(key, (counts.get(key) ?? 0) + 1)
-  }
-  const days = eachDayOfInterval({
-    start: startOfWeek(startOfYear(now), options),
-    end: endOfWeek(endOfYear(now), options),
-  }).map((day) => {
-    const key = toDateKey(day)
-    return { key, count: day.getFullYear() === now.getFullYear() ? (counts.get(key) ?? 0) : null }
-  })
+  const counts = countByDay(events, 'completed')
+  const year = toDateKey(now).slice(0, 4)
+  const days = daysOfWeeks(`${year}-01-01`, `${year}-12-31`).map((key) => ({
+    key,
+    count: key.startsWith(year) ? (counts.get(key) ?? 0) : null,
+  }))
   return Array.from({ length: days.length / 7 }, (_, week) => days.slice(week * 7, week * 7 + 7))
 }
 
-export function weekDays(now: Date): EachDayOfIntervalResult<{ start: Date; end: Date }, undefined> {
-  return eachDayOfInterval({ start: startOfWeek(now, options), end: endOfWeek(now, options) })
+function countByDay(events: readonly DatedEvent[], type: DatedEvent['eventType']): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>()
+  for (const { time, eventType } of events) {
+    if (eventType !== type) continue
+    const key = toDateKey(time)
+    counts.set(key, (counts.get(key) ?? 0) + 1)
+  }
+  return counts
 }
 
-export function monthDays(now: Date): EachDayOfIntervalResult<{ start: Date; end: Date }, undefined> {
-  return eachDayOfInterval({
-    start: startOfWeek(startOfMonth(now), options),
-    end: endOfWeek(endOfMonth(now), options),
-  })
+export const weekDays = (now: Date) => daysOfWeeks(toDateKey(now))
+
+export function monthDays(now: Date): string[] {
+  const first = `${toDateKey(now).slice(0, 8)}01`
+  return daysOfWeeks(first, addDaysToDateKey(addMonthsToDateKey(first, 1), -1))
 }
 
-export const yearMonths = (now: Date) => eachMonthOfInterval({ start: startOfYear(now), end: endOfYear(now) })
+/** "2026-01" to "2026-12" */
+export const yearMonths = (now: Date) =>
+  Array.from({ length: 12 }, (_, index) => `${toDateKey(now).slice(0, 4)}-${twoDigits(index + 1)}`)
+
+/** The days of whole weeks, Monday first, that contain all days from `first` to `last`. */
+function daysOfWeeks(first: string, last = first): string[] {
+  const monday = mondayOf(first)
+  const dayCount = daysBetween(monday, mondayOf(last)) + 7
+  return Array.from({ length: dayCount }, (_, index) => addDaysToDateKey(monday, index))
+}
