@@ -1,11 +1,12 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { isServerOffline } from '@/lib/serverOffline'
 import { callServer } from './callServer'
 import { followList } from './followList'
 import { realtimeClient } from './realtime'
 
 afterEach(() => vi.useRealTimers())
 
-it('never reads in parallel, and reads again after a failure or an unconfirmed write', async () => {
+it('never reads in parallel, and reads again after a failure, an unconfirmed write or an outage without WebSocket', async () => {
   vi.useFakeTimers()
   const answers: ((isRead: boolean) => void)[] = []
   const stop = followList('tasks', () => new Promise((resolve) => answers.push(resolve)))
@@ -27,8 +28,12 @@ it('never reads in parallel, and reads again after a failure or an unconfirmed w
   const lost = { token: null, method: 'DELETE', send: () => Promise.reject(new TypeError('Failed to fetch')) }
   await expect(callServer('/api/task-templates/1', lost, () => {})).rejects.toThrow()
   expect(answers).toHaveLength(4)
+  await answer(true)
+  isServerOffline.set(true)
+  isServerOffline.set(false)
+  expect(answers).toHaveLength(5)
   stop()
   await answer(false)
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(answers).toHaveLength(4)
+  expect(answers).toHaveLength(5)
 })

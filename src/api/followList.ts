@@ -1,4 +1,5 @@
 import { createRetryBackoff } from '@/lib/retryBackoff'
+import { isServerOffline } from '@/lib/serverOffline'
 import { type FollowedList, type RealtimeMessages, realtimeClient } from './realtime'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 import { onUnconfirmedWrite } from './unconfirmedWrites'
@@ -29,7 +30,7 @@ export function followList(name: FollowedList, read: () => Promise<boolean>, wor
     }
   }
 
-  const stopReconnects = realtimeClient.on('open', readAgain)
+  const stopReconnects = onServerReturn(readAgain)
   const stopUnconfirmed = onUnconfirmedWrite(readAgain)
   const stopChanges = realtimeClient.on(`${name}:changed`, (change) => {
     if (isRemoteChange(change, workspaceId)) void readAgain()
@@ -40,6 +41,16 @@ export function followList(name: FollowedList, read: () => Promise<boolean>, wor
     stopUnconfirmed()
     stopChanges()
     retries.end()
+  }
+}
+
+/** Calls the listener when the server is reachable again, also if a proxy blocks WebSockets. May call it twice. */
+export function onServerReturn(listener: () => void): () => void {
+  const stopReconnects = realtimeClient.on('open', listener)
+  const stopReturns = isServerOffline.subscribe(() => isServerOffline.get() || listener())
+  return () => {
+    stopReconnects()
+    stopReturns()
   }
 }
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
-import { followList, isRemoteChange } from '@/api/followList'
+import { followList, isRemoteChange, onServerReturn } from '@/api/followList'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { onUnconfirmedWrite } from '@/api/unconfirmedWrites'
@@ -91,7 +91,7 @@ export function useLoadedTasks(given: TaskListCallbacks) {
   useEffect(() => {
     const refresh = () => void reloadAll()
     refresh()
-    const stops = [realtimeClient.on('open', () => void reload()), onUnconfirmedWrite(() => void reload())]
+    const stops = [onServerReturn(() => void reload()), onUnconfirmedWrite(() => void reload())]
     window.addEventListener('focus', refresh)
     return () => {
       for (const unsubscribe of stops) unsubscribe()
