@@ -1,14 +1,12 @@
 import clsx from 'clsx'
 import { Check, Plus, RefreshCw, Star, Sun, TriangleAlert, X } from 'lucide-react'
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { followList } from '@/api/followList'
 import type { DayPlan } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
 import { useNow } from '@/lib/clock'
 import { formatMyDay } from '@/lib/formatDate'
 import { trackLatestRequest } from '@/lib/trackLatestRequest'
-import { useLatest } from '@/lib/useLatest'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
@@ -20,7 +18,7 @@ import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PanelFrame, type TaskListPanelProps, useExpanded } from '../panels/PanelFrame'
-import { useFreshLoad } from '../panels/useFreshLoad'
+import { useDayRecord } from '../panels/useDayRecord'
 import {
   emptyDayPlan,
   isDueOn,
@@ -50,13 +48,12 @@ export function MyDay(props: TaskListPanelProps) {
   const { isExpanded, toggle } = useExpanded('sorna-my-day-expanded', props, true)
   const now = useNow()
   const day = now.slice(0, 10)
-  const [storedPlan, setStoredPlan] = useState<DayPlan | null>(null)
-  const latestPlan = useLatest(storedPlan)
-  /** false: the plan was never loaded on this device, so its content is unknown. */
-  const [isLoaded, setLoaded] = useState(false)
+  const stored = useDayRecord('myDay', day, async () => {
+    const { plan, response, isFresh } = await fetchDayPlan(day)
+    return { value: plan, isKnown: response !== null, isFresh }
+  })
+  const { value: storedPlan, setValue: setStoredPlan, isKnown, isLoading, load, markChanged } = stored
   const [search, setSearch] = useState('')
-  const [isLoading, setLoading] = useState(true)
-  const { loadFresh, markChanged } = useFreshLoad()
   const [beginSave] = useState(trackLatestRequest)
   // null until the list is loaded: deleted tasks can't be detected before.
   const existingIds = useMemo(
@@ -69,42 +66,6 @@ export function MyDay(props: TaskListPanelProps) {
   }, [storedPlan, day, toServerId, existingIds])
   const query = search.trim().toLowerCase()
   const { steady, hold, settle } = useSteady({ tasks, plan, query })
-
-  /** Resolves to false if the plan may be outdated. */
-  const load = useCallback(
-    async (isForeground: boolean): Promise<boolean> => {
-      if (isForeground) setLoading(true)
-      let isFresh = false
-      try {
-        const answer = await loadFresh(() => fetchDayPlan(day))
-        if (!answer) return true
-        isFresh = answer.value.isFresh
-        // Keeps the shown plan while the server can't be reached.
-        if (isFresh || latestPlan.current?.date !== day) {
-          setStoredPlan(answer.value.plan)
-          setLoaded(answer.value.response !== null)
-        }
-      } catch (error) {
-        console.error('[MyDay] load failed', error)
-        if (isForeground) toast.error(t('myDay.loadFailed'))
-      }
-      setLoading(false)
-      return isFresh
-    },
-    [loadFresh, day, t],
-  )
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of language must not reload the plan
-  useEffect(() => {
-    const refresh = () => void load(true)
-    refresh()
-    window.addEventListener('focus', refresh)
-    const stopFollowing = followList('plans', () => load(false))
-    return () => {
-      window.removeEventListener('focus', refresh)
-      stopFollowing()
-    }
-  }, [day])
 
   const save = async (next: DayPlanIds) => {
     hold()
@@ -170,7 +131,7 @@ export function MyDay(props: TaskListPanelProps) {
       onToggle={toggle}
       actions={
         <>
-          {(planned.length > 0 || (isLoaded && existingIds !== null)) && (
+          {(planned.length > 0 || (isKnown && existingIds !== null)) && (
             <>
               <Meter percent={percent} className="w-30 max-md:hidden" />
               <span className="text-sm text-tertiary tabular-nums">
@@ -213,10 +174,10 @@ export function MyDay(props: TaskListPanelProps) {
                 </span>
               )}
             </h2>
-            {rows.length === 0 && isLoaded && existingIds !== null && (
+            {rows.length === 0 && isKnown && existingIds !== null && (
               <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
             )}
-            {planned.length === 0 && !(isLoaded && existingIds !== null) && (
+            {planned.length === 0 && !(isKnown && existingIds !== null) && (
               <EmptyState failed title={t('myDay.loadFailed')} />
             )}
             <ul className="pt-1">

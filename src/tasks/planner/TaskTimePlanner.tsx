@@ -4,11 +4,12 @@ import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'rea
 import { useTranslation } from 'react-i18next'
 import { createTimeBlock, deleteTimeBlock, type PlannedBlock, updateTimeBlock } from '@/api/routes/taskPlans'
 import type { Task } from '@/api/routes/tasks'
-import { resolvedLanguage } from '@/i18n'
+import { resolvedLanguage, type TextIn } from '@/i18n'
 import { useToday } from '@/lib/clock'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { formatPlannedDay } from '@/lib/formatDate'
 import { useLatest } from '@/lib/useLatest'
+import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { DateInput } from '@/ui/DateInput'
 import { EmptyState } from '@/ui/EmptyState'
@@ -17,15 +18,17 @@ import { useLayer } from '@/ui/layers'
 import { onFirstClick } from '@/ui/onFirstClick'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { refusalText, useMayWriteInSpace } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PanelFrame, type TaskListPanelProps, useExpanded } from '../panels/PanelFrame'
+import { useDayRecord } from '../panels/useDayRecord'
 import {
   addMinutesToIso,
   clipToDay,
   dayOfInstant,
+  dayRangeIso,
   findOverlappingBlocks,
   formatClockTime,
   formatDurationMinutes,
@@ -37,10 +40,10 @@ import {
   PLANNER_DAY_CAPACITY_MINUTES,
   PLANNER_ESTIMATE_PRESETS,
 } from '../planning/planner'
+import { listTimeBlocks } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
 import { useSteady } from '../rows/useSteadyOrder'
 import './texts'
-import { usePlannedBlocks } from './usePlannedBlocks'
 
 const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const priorityPrefixes: Record<number, string> = { 3: '● ', 2: '• ' }
@@ -59,10 +62,12 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
   const [start, setStart] = useState(() => nextHalfHourStart())
   const [durationMinutes, setDurationMinutes] = useState(30)
   const [editedId, setEditedId] = useState<string | null>(null)
-  const { storedBlocks, setStoredBlocks, isDayLoaded, isLoading, load, change } = usePlannedBlocks(day, {
-    isShown: isExpanded,
-    isEditing: editedId !== null,
-  })
+  const readBlocks = async () => {
+    const { response, isFresh } = await listTimeBlocks(dayRangeIso(day))
+    return { value: response?.blocks ?? [], isKnown: response !== null, isFresh }
+  }
+  const stored = useDayRecord('timePlanner', day, readBlocks, { isShown: isExpanded, isEditing: editedId !== null })
+  const { value: storedBlocks = [], setValue: setStoredBlocks, isKnown, isLoading, load } = stored
   /** Time blocks are personal, but a task's estimate is shared and needs write access. */
   const mayWrite = useMayWriteInSpace()
   const shownDay = useLatest(day)
@@ -116,6 +121,20 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
     return { startAt, endAt: addMinutesToIso(startAt, minutes), timeZone: timeZone() }
   }
 
+  /** Sends a change to the day's blocks and reports a failure. */
+  const change = async (send: () => Promise<void>, logMessage: string, failureKey: TextIn<'timePlanner'>) => {
+    stored.markChanged()
+    try {
+      await send()
+    } catch (error) {
+      console.error(`[TaskTimePlanner] ${logMessage}`, error)
+      toast.error(refusalText(error, t(`timePlanner.${failureKey}`)))
+    }
+    stored.markChanged()
+    // Updates the copy for offline use. After a failure, the server may have applied the change.
+    stored.reloadAfterChange()
+  }
+
   const schedule = async () => {
     if (!selected || !start || isSaving) return
     settle()
@@ -124,7 +143,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
       async () => {
         const block = await createTimeBlock({ taskId: selected.id, ...toTimeRange(start, durationMinutes) })
         if (shownDay.current !== day) return
-        setStoredBlocks((before) => sortByStart([...before.filter(({ id }) => id !== block.id), block]))
+        setStoredBlocks((before = []) => sortByStart([...before.filter(({ id }) => id !== block.id), block]))
         // The start of the next block, unless that would be on the next day.
         if (dayOfInstant(block.endAt) === day) setStart(formatClockTime(block.endAt))
       },
@@ -145,7 +164,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
     await change(
       async () => {
         const block = await updateTimeBlock(id, toTimeRange(startTime, minutes, date), base)
-        setStoredBlocks((before) => sortByStart(before.map((one) => (one.id === id ? block : one))))
+        setStoredBlocks((before = []) => sortByStart(before.map((one) => (one.id === id ? block : one))))
         setEditedId(null)
       },
       'update block failed',
@@ -159,7 +178,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
       async () => {
         await deleteTimeBlock(id)
         hold()
-        setStoredBlocks((before) => before.filter((one) => one.id !== id))
+        setStoredBlocks((before) => before?.filter((one) => one.id !== id))
         setEditedId((before) => (before === id ? null : before))
       },
       'delete block failed',
@@ -182,7 +201,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
       onToggle={toggle}
       actions={
         <span className="flex shrink-0 gap-2 text-sm tabular-nums max-md:hidden">
-          {(isDayLoaded || blocks.length > 0) && (
+          {(isKnown || blocks.length > 0) && (
             <span className={clsx(chip, isOverbooked ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}>
               {`${t('timePlanner.capacity')} ${format(scheduledMinutes)} / 8h`}
             </span>
@@ -296,7 +315,7 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
             <div className="flex flex-wrap items-center gap-x-2 pb-2 text-sm text-tertiary tabular-nums">
               <h2 className="font-semibold text-md text-primary">{t('timePlanner.scheduled')}</h2>
               <p className="flex-1 whitespace-nowrap">
-                {(isDayLoaded || blocks.length > 0) &&
+                {(isKnown || blocks.length > 0) &&
                   `${format(scheduledMinutes)} · ${blocks.length} ${t('timePlanner.blocks', { count: blocks.length })}`}
                 {coveredMinutes !== scheduledMinutes && ` · ${t('timePlanner.occupied')} ${format(coveredMinutes)}`}
               </p>
@@ -308,8 +327,8 @@ export function TaskTimePlanner(props: TaskListPanelProps) {
             </div>
             {isOverbooked && <Warning>{t('timePlanner.overCapacity')}</Warning>}
             {overlappingIds.size > 0 && <Warning>{t('timePlanner.conflictHint')}</Warning>}
-            {blocks.length === 0 && isDayLoaded && <EmptyState icon={<Clock />} title={t('timePlanner.noBlocks')} />}
-            {blocks.length === 0 && !isDayLoaded && <EmptyState failed title={t('timePlanner.loadFailed')} />}
+            {blocks.length === 0 && isKnown && <EmptyState icon={<Clock />} title={t('timePlanner.noBlocks')} />}
+            {blocks.length === 0 && !isKnown && <EmptyState failed title={t('timePlanner.loadFailed')} />}
             <ul className={clsx('divide-y divide-line', !standalone && 'max-h-80 overflow-y-auto')}>
               {blocks.map((block) => (
                 <li
