@@ -67,7 +67,7 @@ export function TaskInbox(props: TaskInboxProps) {
   /** What the user has done with entries here, by their ids. */
   const [processed, setProcessed] = useState<Readonly<Record<string, EntryAction>>>({})
   const items = loadedItems.filter(({ id }) => !processed[id])
-  const { steady: rows, hold } = useSteady(items)
+  const { steady: rows, hold, settle } = useSteady(items)
   /** false: the inbox was never loaded on this device, so its content is unknown. */
   const [isLoaded, setLoaded] = useState(false)
   const [isLoading, setLoading] = useState(true)
@@ -102,7 +102,12 @@ export function TaskInbox(props: TaskInboxProps) {
       setLoadedItems(withPendingCaptures)
       void load(false)
     }
-    const unsubscribers = [on('sorna:task-inbox-changed', refresh), followList('tasks', () => load(false))]
+    const onInboxChange = (change?: { taskId: string }) => {
+      // Users look for what they have just captured.
+      if (change && isPendingCapture({ id: change.taskId })) settle()
+      refresh()
+    }
+    const unsubscribers = [on('sorna:task-inbox-changed', onInboxChange), followList('tasks', () => load(false))]
     window.addEventListener('focus', refresh)
     return () => {
       for (const unsubscribe of unsubscribers) unsubscribe()

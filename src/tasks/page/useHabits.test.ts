@@ -6,7 +6,7 @@ import type { TaskOffline } from '../offline/api'
 import * as install from '../offline/install'
 import { useHabits } from './useHabits'
 
-vi.mock('../offline/install', { spy: true })
+vi.mock('../offline/install', async (original) => ({ ...(await original<object>()), taskOffline: vi.fn() }))
 
 it('lists a new habit once, with its check-in, if the list was loaded during its creation', async () => {
   const localHabit = { id: 'local-habit:1', title: 'Run' } as Habit

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useState } from 'react'
+import { type RefObject, useLayoutEffect, useState } from 'react'
 import { mergeOrphanedTexts } from '@/lib/mergeOrphanedTexts'
 import { parseQuickCapture, quickAddViewDefaults, toTaskCreatePatch } from '../capture/parser'
 import { subtaskDrafts } from '../offline/taskDrafts'
@@ -17,8 +17,8 @@ export function useNewTasks(
   const [subtaskDraftStore] = useState(() => subtaskDrafts())
   const { tasks, state } = list
 
-  // The draft of a subtask becomes a top-level draft if its parent is deleted.
-  useEffect(() => {
+  // The draft of a subtask becomes a top-level draft if its parent is deleted. No key is lost before the focus moves.
+  useLayoutEffect(() => {
     const drafts = subtaskDraftStore.get()
     if (drafts.length === 0 || state !== 'ready') return
     const ids = new Set(tasks.map(({ id }) => id))
