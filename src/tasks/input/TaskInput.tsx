@@ -131,7 +131,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     addFiles(images)
   })
   return (
-    <div className="min-w-0 flex-1">
+    <div className="min-w-0 grow basis-52">
       <div
         {...handlers}
         className={clsx(
