@@ -279,10 +279,11 @@ test('no restore changes where backups are sent, also while another server’s b
     await restore(filename)
     admin = await server.signIn()
     expect((await admin.ask('/backups/webdav')).body).toMatchObject({ configured: false, passwordSet: false })
-    expect((await admin.ask('/backups/status')).body).toMatchObject({ autoBackupRunning: false })
     await work('/email/smtp/test', { to: 'eve@example.com' })
   }
   expect(signedIn).toEqual(['sealed', 'sealed', 'sealed'])
+  // The schedule comes along, so that a server goes on making backups on its new machine.
+  expect((await admin.ask('/backups/status')).body).toMatchObject({ autoBackupRunning: true })
   smtp.close()
 })
 

@@ -420,8 +420,8 @@ function warningsFor(
     warnings.push({ en: 'Everyone has to sign in again.', zh: '恢复后所有人都需要重新登录' })
   if (origin === 'elsewhere') {
     warnings.push({
-      en: 'This backup comes from another server. Everyone has to sign in again. Exports of calendars stay off until you turn them on here. Please check the settings of automatic backups, too: they or their sending may be off.',
-      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录。日历导出保持关闭，需在此重新开启。另请检查自动备份设置：自动备份或其发送可能处于关闭状态',
+      en: 'This backup comes from another server. Everyone has to sign in again. Exports of calendars stay off until you turn them on here. Please check the settings of automatic backups, too: their sending may be off.',
+      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录。日历导出保持关闭，需在此重新开启。另请检查自动备份设置：发送可能处于关闭状态',
     })
   }
   const buckets = missing.length > 0 ? findUnknownBuckets(databasePath, db).join(', ') : ''

@@ -13,7 +13,7 @@ function start(settings: Partial<typeof defaultSchedule>) {
   const db = new SqliteDatabase(':memory:')
   migrate(db, migrations)
   const made: BackupEntry[] = []
-  const disk = { isThere: true }
+  const disk = { isThere: true, isAppendOnly: false }
   let now = new Date()
   const maker = {
     isLocked: () => false,
@@ -31,6 +31,7 @@ function start(settings: Partial<typeof defaultSchedule>) {
   const store = {
     listOwn: async () => (disk.isThere ? [...made] : []),
     remove: async (filename: string) => {
+      if (disk.isAppendOnly) throw new Error('not permitted')
       made.splice(
         made.findIndex((one) => one.filename === filename),
         1,
@@ -96,4 +97,13 @@ test('retries a failed daily backup after an hour, at any time of day', async ()
   expect(await at('01T04:00')).toBe('auto-0.bak')
   expect(schedule.readFailures().count).toBe(0)
   expect(await at('01T04:01')).toBe('auto-0.bak')
+})
+
+test('a daily backup is not made again because an old one could not be deleted', async () => {
+  const { schedule, disk, at } = start({ mode: 'daily', dailyAt: '03:00', keepCount: 1 })
+  await at('01T03:00')
+  disk.isAppendOnly = true
+  expect(await at('02T03:00')).toBe('auto-1.bak auto-0.bak')
+  expect(schedule.readFailures().reason).toMatchObject({ en: 'not permitted' })
+  expect(await at('02T05:00')).toBe('auto-1.bak auto-0.bak')
 })

@@ -53,7 +53,7 @@ export function createSchedule(
   /** Earliest time of the next attempt, an hour after a failure. */
   let notBefore = 0
   let lastDailyRun: string | undefined
-  /** A daily backup has failed, and is retried at any time of day. */
+  /** The last daily backup wasn't made, and is retried at any time of day. */
   let isRetryPending = false
 
   /** A changed time of day applies today if it is still to come. */
@@ -84,15 +84,15 @@ export function createSchedule(
     const schedule = read()
     if (!(await isDue(schedule, now))) return
     if (schedule.mode === 'daily') lastDailyRun = now.toDateString()
+    isRetryPending = true
     try {
       const backup = await maker.make('db-only', 'auto')
       isRetryPending = false
       storeFailures({ count: 0, reason: null })
-      await prune(schedule.keepCount)
       storeFailures({ count: 0, reason: null, notSent: await sendBackup(backup, schedule) })
+      await prune(schedule.keepCount)
     } catch (error) {
       notBefore = now.getTime() + hour
-      isRetryPending = true
       storeFailures({ count: readFailures().count + 1, reason: errorTextOf(error) })
       console.error('The automatic backup failed:', error)
     }

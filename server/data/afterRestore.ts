@@ -42,8 +42,10 @@ export function restoreStatements(origin: DataOrigin): readonly string[] {
     isFromHere ? copyFromOld('sessions', 'userId IN (SELECT id FROM main.users)') : '',
     // A restore never changes where this server stores files and backups, and where it sends them.
     `DELETE FROM main.settings WHERE ${folderSettings}`,
-    // Only new servers get schedule and channels of another one, since they would stay here after a trial.
-    isFromElsewhere ? `DELETE FROM main.settings WHERE ${backupSettings} AND EXISTS (SELECT 1 FROM old.notes)` : '',
+    // The schedule comes along, but only new servers get the channels, since these would stay here after a trial.
+    isFromElsewhere
+      ? `DELETE FROM main.settings WHERE ${backupSettings} AND key <> 'backup.schedule' AND EXISTS (SELECT 1 FROM old.notes)`
+      : '',
     // The other server goes on sending its backups.
     isFromElsewhere ? turnOff('backup.schedule', 'emailOnSuccess') : '',
     isFromElsewhere ? turnOff('webdav.server', 'uploadOnAutoBackup') : '',
