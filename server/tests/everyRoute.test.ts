@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
 import type { Habit } from '@/api/routes/habits'
 import type { NotebookPublication } from '@/api/routes/publication'
@@ -135,7 +135,7 @@ function idsFor(route: Route, things: Things): string[] {
   return [...new Map(ids.map((id) => [pathOf(route, things, id), id])).values()]
 }
 
-/** Requests the records with all parameters of all routes. */
+/** Requests the records with all parameters of all routes. Waits for the background job that the route may start. */
 async function call(route: Route, token: string, things: Things, id = things.note.id, fields = {}) {
   const { method, pattern } = route
   const { note, notebook, workspaceId } = things
@@ -172,6 +172,9 @@ async function call(route: Route, token: string, things: Things, id = things.not
     },
     payload: method === 'GET' ? undefined : JSON.stringify(body),
   })
+  const [, jobId] = /^{"job":{"id":"([^"]+)","state":"running"/.exec(answer.body) ?? []
+  const findJob = async () => (await server.visitor(token).ask(`/jobs/${jobId}`)).body.job
+  if (jobId) await vi.waitFor(async () => expect(await findJob()).toBeUndefined(), 30_000)
   return { status: answer.statusCode, body: answer.body, route: `${method} ${pattern}` }
 }
 
