@@ -5,6 +5,8 @@ import { createEditor } from './createEditor'
 import { createEditorSession, type EditorSession } from './editorSession'
 import { NoteSync } from './noteSync'
 
+export { typeText as type } from './typeText'
+
 export const doc = (...content: JSONContent[]): JSONContent => ({ type: 'doc', content })
 export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent => ({
   type: 'paragraph',
@@ -36,22 +38,6 @@ export function openEditor(content: JSONContent | string, editable = true): { ed
   host.editor = editor
   onTestFinished(() => editor.destroy())
   return { editor, session }
-}
-
-/** Types text like a user, with input rules. */
-export function type(editor: Editor, text: string): void {
-  for (const character of text) {
-    if (character === '\n') {
-      editor.commands.keyboardShortcut('Enter')
-      continue
-    }
-    const { from, to } = editor.state.selection
-    const insert = () => editor.state.tr.insertText(character, from, to)
-    const { view } = editor
-    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, character, insert))) {
-      view.dispatch(insert())
-    }
-  }
 }
 
 /** An editor that is synchronised with a simulated second user. */

@@ -73,12 +73,12 @@ async function openDevice() {
   signIn('u1')
   const page = await openPage()
   const { openWindow } = await import('./testWindow')
-  const { type } = await import('@/editor/testEditor')
+  const { typeText } = await import('@/editor/typeText')
   const { realtimeClient } = await import('@/api/realtime')
   const shown = await openWindow(await page.api.getNote('n1'))
   // Waits for modules that this page is still loading, which must not belong to the next one.
   await pause(5000)
-  return { page, editor: shown.editor, stop: shown.stop, type, realtimeClient }
+  return { page, editor: shown.editor, stop: shown.stop, type: typeText, realtimeClient }
 }
 
 // ---- the storm ----
