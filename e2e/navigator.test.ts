@@ -78,8 +78,10 @@ it('scrolls the note list by a swipe over a handle, moves a held note, and keeps
   await expect.poll(getScroll).toBeGreaterThan(200)
   expect(await getTitles()).toEqual(titles)
 
+  // A tap on a list that still glides only stops it.
+  const isStill = async () => (await getScroll()) === (await page.waitForTimeout(200).then(getScroll))
+  await expect.poll(isStill).toBe(true)
   await cards.nth(8).tap()
-  // While the list still glides, the tap itself may have scrolled to the note.
   const scroll = await getScroll()
   expect(scroll).toBeGreaterThan(100)
   await page.getByRole('button', { name: 'Back', exact: true }).tap()
