@@ -62,10 +62,11 @@ async function createAndOpenNote(
     const isFavorite = context.getState().viewMode === 'favorites' ? 1 : 0
     const created = await create({ ...fields, notebookId, isFavorite })
     if (getCurrentWorkspace() !== workspaceId) return created
-    // On a slow connection, the user may be typing elsewhere by now, or have opened another page.
+    // On a slow connection, the user may be typing elsewhere by now.
     const isElsewhere = !!document.activeElement?.closest(keyHandlingElements)
     if (!hasText) registerNewNote(created.id, isElsewhere ? undefined : 'title')
     return await showNewNote(context, created, {
+      // While the folders were loading, the user may have opened another page.
       showsFolderInList: showsFolderInList && !!knownNotebookId,
       isNew: !hasText,
     })
