@@ -29,6 +29,11 @@ export class CollaborativeUndoStep extends Step {
     super()
   }
 
+  /** Whether the change has moved this line, rather than deleted or inserted it. */
+  hasMoved(lineId: unknown): boolean {
+    return this.removedLines.get(lineId) === 'moved'
+  }
+
   apply(document: Node): StepResult {
     return this.parts.reduceRight(
       (result, part) => (result.doc ? part.apply(result.doc) : result),

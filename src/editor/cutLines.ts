@@ -5,6 +5,7 @@ import type { EditorState, Transaction } from '@tiptap/pm/state'
 import type { RichTextNode } from '@/content/formats'
 import { mergeBlock } from '@/content/mergeBlock'
 import { generateBlockId } from '@/content/schema/blockId'
+import { CollaborativeUndoStep } from './collaborativeUndoStep'
 
 /*
  * Remembers the lines that were cut last. If another user edits one of them meanwhile, merging restores it at its old
@@ -71,7 +72,9 @@ export function markCutEdited(id: unknown): boolean {
 export function updateCutAfterUndo(noteId: string, undone: Transaction, state: EditorState): Transaction | null {
   if (cut?.noteId !== noteId || !isHistoryTransaction(undone)) return null
   const { tr } = state
-  const moved = cut.lines.filter(({ id, isEdited }) => isEdited && keepLaterChanges(id, undone, tr))
+  const isMoved = (id: string) =>
+    undone.steps.some((step) => step instanceof CollaborativeUndoStep && step.hasMoved(id))
+  const moved = cut.lines.filter(({ id, isEdited }) => isEdited && isMoved(id) && keepLaterChanges(id, undone, tr))
   const range = getChangedRanges(undone)[0]?.newRange
   if (moved.length > 0) cut.isPasted = undone.getMeta('history$').redo
   else if (range) matchCutLines(noteId, tr, range)

@@ -269,6 +269,17 @@ describe('note changes', () => {
       expect(written(editor)).toBe('a:one / c:two more words / b: / d:end')
     })
 
+    it('is restored by undo, even if others have written in the pasted one', () => {
+      const { editor, take, paste, sync, note } = openLines(0)
+      take('two', 'cut')
+      paste('end')
+      const content = JSON.stringify(editor.getJSON()).replace('two', 'two more')
+      sync.applyNoteChange({ ...note, version: 2, content })
+      editor.commands.undo()
+      editor.commands.undo()
+      expect(written(editor)).toMatch(/^a:one \/ b:two \/ d:end .*: more$/)
+    })
+
     it('gets remote changes that arrive after the paste', () => {
       const { editor, take, paste, receive } = openLines()
       take('two', 'cut')

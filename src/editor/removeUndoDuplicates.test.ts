@@ -136,6 +136,21 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown]>([
   }
 })
 
+it('undoing an edit of a moved line and at once the move keeps what others have added to the line', async () => {
+  const { editor, readText, save, receive } = openSharedEditor(...abc)
+  const { view } = editor
+  const { tr, doc } = view.state
+  view.dispatch(tr.delete(10, 13).insert(13, doc.child(2)))
+  view.dispatch(closeHistory(view.state.tr))
+  select(editor, 'b')
+  type(editor, ' mine')
+  await save()
+  receive(pWithId('a'), pWithId('c'), pWithId('b mine, later', 'b'))
+  editor.commands.undo()
+  editor.commands.undo()
+  expect(readText()).toBe('a / b, later / c')
+})
+
 it('undoing a drag restores its lines, even if one of them was cut since', () => {
   const { editor, readText } = openSharedEditor(pWithId('one'), pWithId('two'), pWithId('three'))
   const { view } = editor

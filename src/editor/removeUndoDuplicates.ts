@@ -116,8 +116,11 @@ function findDuplicates(
     const present =
       !deletedAfter && position !== undone.position && node && idOf(node) === id ? { node, position } : null
     const isDeleted = deletedAfter && previous.node.isTextblock && previous.node.childCount > 0
-    if (!present && !(isDeleted && remoteIds.has(id))) return []
-    const merged = mergeVersions(undone.node, present?.node ?? previous.node, unsentLines)
+    if (!present && !isDeleted) return []
+    // `remoteIds` lacks cut lines: what others have written in a pasted one stays beside the restored line.
+    if (undone.node.isTextblock && !remoteIds.has(id)) return []
+    // The undo has moved the line back, as it was before later changes.
+    const merged = present ? mergeVersions(undone.node, present.node, unsentLines) : previous.node
     return merged ? { undone, present, merged } : []
   })
 }
