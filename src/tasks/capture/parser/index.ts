@@ -18,7 +18,8 @@ import {
   times,
   weekdayNames,
 } from './matchers'
-import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
+import { hideOrdinaryWords, hideQuantities } from './ordinaryWords'
+import { mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
 
 export { splitRecognizedSegments, type TextRange } from './ranges'
@@ -34,7 +35,7 @@ interface QuickCaptureParse {
 
 /** Finds day, time, repetition and reminder in one typed line, in Chinese and English. Runs on every key press. */
 export function parseQuickCapture(text = '', now = new Date()): QuickCaptureParse {
-  const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
+  const context: Context = { text: hideOrdinaryWords(text), now }
   const candidates = collect(times, context)
   let time = choose(candidates, byPriority, byStart, byLength)
   // "Tomorrow evening at 7:30": another word decides between AM and PM.
@@ -43,7 +44,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   if (time && period) time = { ...time, ...atPeriod(period.period, time) }
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
-  const found = choose(collect(dates, context), byStart, byLength)
+  const found = choose(collect(dates, { ...context, text: hideQuantities(context.text) }), byStart, byLength)
   const relative = relativeDue(context)
   const relativeDay =
     time && !repeat && relative?.isDay ? { date: startOfDay(relative.due), range: relative.range } : undefined
@@ -90,7 +91,7 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   }
 
   const recognizedRanges = mergeRanges(consumed)
-  const title = cleanTitle(text, recognizedRanges)
+  const title = cleanTitle(text, context.text, recognizedRanges)
   return {
     // "Remind me at 5pm to leave"
     cleanTitle: reminder ? title.replace(/^to\s+/i, '') : title,
@@ -145,10 +146,12 @@ function relativeDue(context: Context): Found<RelativeDue> | undefined {
 }
 
 /** The next day of a list without "and": "周一三五", "Mon Wed Fri" */
-const listedDay = `(?<=[周期][一二三四五六])(?:\\s*周|、?[二三四五六日])|(?<=\\b(?:${weekdayNames})),?\\s+(?:${weekdayNames})\\b`
+const listedDay = `(?<=[周期][一二三四五六])(?:\\s*周[一二三四五六日天]|、?[二三四五六日])|(?<=\\b(?:${weekdayNames})),?\\s+(?:${weekdayNames})\\b`
+/** "早上8点晚上8点", "8am, 8pm" */
+const listedTime = `(?<=点半?)\\s*(?:${periods})\\d{1,2}点|(?<=\\d\\s*[ap]m),?\\s+\\d{1,2}(?::\\d\\d)?\\s*[ap]m\\b`
 /** Text that belongs to the recognized part before it: "8点的会议", "10:30-11:30", "today's paper". */
 const continuation = new RegExp(
-  `(?:${periods})?的|['’]s\\b|${listedDay}|\\s*(?:[-–—~～到至或和及、/&]|(?:to|until|through|thru|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames}|${monthNames})\\b)`,
+  `(?:${periods})?的|['’]s\\b|${listedDay}|${listedTime}|\\s*(?:[-–—~～到至或和及、/&]|(?:to|until|through|thru|or|and)\\b)\\s*(?:\\d|[今明后]天|周|星期|[上下]午|晚上|[一二两三四五六七八九十]+点|(?:tomorrow|${weekdayNames}|${monthNames})\\b)`,
   'iy',
 )
 /** The recognized part belongs to the text before it: "改到周五", "the 3pm call", "after 5pm", "3-5点". */
@@ -161,14 +164,14 @@ const separators = new RegExp(`(?<!${separator})(?:${separator}|${dash})+`, 'g')
 
 const emptyBrackets = /[(（]\s*\0[\s\0,，]*[)）]/g
 
-/** Cuts out the recognized parts with the punctuation around them, unless more text belongs to them. */
-function cleanTitle(text: string, recognized: readonly TextRange[]): string {
+/** Cuts out the recognized parts with the punctuation around them, unless more text belongs to them. In `masked`, ordinary words are hidden. */
+function cleanTitle(text: string, masked: string, recognized: readonly TextRange[]): string {
   let marked = ''
   let position = 0
   for (const { start, end } of recognized) {
     continuation.lastIndex = end
     needsPart.lastIndex = start
-    if (continuation.test(text) || needsPart.test(text)) continue
+    if (continuation.test(masked) || needsPart.test(masked)) continue
     marked += `${text.slice(position, start)}\0`
     position = end
   }

@@ -1,4 +1,5 @@
-import { overlaps, type TextRange } from './ranges'
+import { hidden } from './ordinaryWords'
+import type { TextRange } from './ranges'
 
 export interface TimeOfDay {
   hour: number
@@ -6,9 +7,9 @@ export interface TimeOfDay {
 }
 
 export interface Context {
+  /** The line, with ordinary words hidden. */
   text: string
   now: Date
-  protectedRanges: readonly TextRange[]
   /** Set before dates are matched: today is a candidate only if this time is in the future. */
   time?: TimeOfDay
 }
@@ -39,14 +40,12 @@ interface Time extends TimeOfDay {
 export const weekdayNames =
   'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
 
-/** "晚" of "今晚", but "上" of "今晚上课" belongs to the next word. */
-const shortPeriod = '[晚早](?:上(?![班课学网线海传门车床]))?'
 const chineseNumber = '[零一二两三四五六七八九]|十[一二]?'
-/** "晚" of "周五晚聚餐", but not of "周五晚会" */
-const weekdayNight = '(?<=(?:周|星期)[一二三四五六日天])晚(?![上会宴班自餐饭点课])'
-/** "晚" of "晚8点", but not of "最晚8点" or "晚一点" */
-const periodOfHour = `(?<![最提早]|(?<![周期])一)[晚早](?!一点)(?=(?:\\d{1,2}|${chineseNumber})[点:：])`
-export const periods = `(?<=[今明每])${shortPeriod}|${weekdayNight}|${periodOfHour}|凌晨|早上|上午|中午|下午|傍晚|晚上`
+/** "晚" of "今晚", "周五晚聚餐", "明天晚上线" and "晚8点" */
+const shortPeriod = `(?<=[今明每])[晚早]|(?<=(?:周|星期)[一二三四五六日天])晚|(?<=[天日号一二三四五六])[晚早](?=${hidden})|[晚早](?=(?:\\d{1,2}|${chineseNumber})[点:：])`
+/** "夜里10点" is 22:00, "夜里2点" stays 2:00. */
+const night = '(?:夜里|深夜|半夜)(?=(?:[6-9]|1\\d|[六七八九]|十[一二]?)点)'
+export const periods = `凌晨|早上|上午|中午|下午|傍晚|晚上|${shortPeriod}|${night}`
 
 const endsWith =
   (pattern: RegExp): EndCheck =>
@@ -56,18 +55,20 @@ const endsWith =
   }
 
 export const boundary = endsWith(/$|[\s,，。.;；!！?？、]/y)
-export const boundaryOrTime = endsWith(new RegExp(`$|[\\s,，。.;；!！?？、\\d]|${periods}`, 'y'))
+const boundaryOrTime = endsWith(new RegExp(`$|[\\s,，。.;；!！?？、\\d]|${periods}`, 'y'))
 /** "sat/sun" may end after "sat", "sun-dried" not after "sun". */
 export const englishEnding = endsWith(new RegExp(`$|[\\s,，。.;；:：]|[-–/](?:${weekdayNames})\\b`, 'iy'))
 
-/** Keeps "明天" and "明天的会" apart. A day at the start of the line needs no boundary: "明天交作业". */
+/** Keeps "明天" and "明天的会" apart. No boundary is needed at the start of the line or behind 前: "明天交作业", "周五前交". */
 export const chineseEnding: EndCheck = (text, range) =>
-  boundaryOrTime(text, range) || (!/[的天次]/.test(text[range.end] ?? '') && !text.slice(0, range.start).trim())
+  /[前内]/.test(text[range.end - 1] ?? '') ||
+  boundaryOrTime(text, range) ||
+  (!/[的天次]/.test(text[range.end] ?? '') && !text.slice(0, range.start).trim())
 
-/** "明天下午开会", but not "周三下午茶" or "今晚的课". */
+/** "今晚吃饭", but not "今晚的课", "每晚饭后" or "下午茶" */
 const notCompound = '(?!上?[的茶饭餐])'
 /** "今晚", "明早", "每晚": the day, with the period that `times` reads. */
-export const dayWithPeriod = (days: string) => new RegExp(`([${days}])${shortPeriod}${notCompound}`, 'g')
+export const dayWithPeriod = (days: string) => new RegExp(`([${days}])[晚早]上?${notCompound}`, 'g')
 
 const defaultTimes: Record<string, TimeOfDay> = {
   凌晨: { hour: 0, minute: 0 },
@@ -90,24 +91,19 @@ const defaultTimes: Record<string, TimeOfDay> = {
 /** Matches "1.5" as a whole, never only the "5". */
 export const amount = '(?<!\\d\\.?|(?<!\\S)\\.)(\\d+(?:\\.\\d+)?)'
 /** "三点十五", "三点零五分", but not "三点十个人" */
-const chineseMinute = '(?:零|[二三四五]?十)[一二三四五六七八九]?分?(?![个人])'
+const chineseMinute = '(?:零(?=[一二三四五六七八九])|[二三四五]?十)[一二三四五六七八九]?分?(?![个人])'
 const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
-// The excluded characters continue a word: "前往". `Intl.Segmenter` can't tell, since browsers' dictionaries differ.
-/** "8点前交" and "今天内交", but not "8点前往机场" */
-export const beforeSuffix = '(?:[之以]?前(?![后台门往端期])|(?<=今天)之?内(?![部容]))'
-const approximateSuffix = `(?:左右|${beforeSuffix}|[之以]?后(?![台门院端勤续期]))?`
-/** "9点整", but not "9点整理房间". */
-const exactSuffix = '(?:钟(?!点)|整(?![理改合体]))?'
-/** "9点30分" or "9 点 30 分", but not "9点30分享会". */
-const minuteUnit = '(?:\\s*分(?![享析]))'
+/** "8点前交", "今天内交" */
+export const beforeSuffix = '(?:[之以]?前|(?<=今天)之?内)'
+const approximateSuffix = `(?:左右|${beforeSuffix}|[之以]?后)?`
 
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
-  const { text, protectedRanges } = context
+  const { text } = context
   return matchers.flatMap(({ pattern, priority = 0, isValidEnd, read }, order) => {
     const found: Ranked<T>[] = []
     for (const match of text.matchAll(pattern)) {
       const range = { start: match.index, end: match.index + match[0].length }
-      if (protectedRanges.some((one) => overlaps(one, range)) || isValidEnd?.(text, range) === false) continue
+      if (isValidEnd?.(text, range) === false) continue
       const value = read(match, context, range)
       if (value) found.push({ ...value, range, priority, order })
     }
@@ -137,7 +133,7 @@ export function choose<T extends Ranked<object>>(candidates: readonly T[], ...cr
 /** "下午3点" is 15:00, "中午11点" stays 11:00, and "晚上12点" is the midnight that ends the day (hour 24). */
 export function atPeriod(period: string | undefined, { hour, minute }: TimeOfDay): TimeOfDay | undefined {
   if (hour > 23) return undefined
-  const isEvening = /^(?:晚|傍晚|evening|tonight|night)/.test(period ?? '')
+  const isEvening = /[晚夜]|evening|night/.test(period ?? '')
   if (hour === 12 && isEvening) return { hour: 24, minute }
   if (hour === 12 && period === '凌晨') return { hour: 0, minute }
   const isLate = isEvening || period === '下午' || period === 'afternoon'
@@ -176,18 +172,9 @@ export const times: readonly Matcher<Time>[] = [
     },
   },
   {
-    // "写3点建议" and "第3点" count points.
+    // "写3点建议" and "第3点" count points. So may "三点", unless a day or period precedes it.
     pattern: new RegExp(
-      `(?:(${periods})\\s*|(?<![\\d.提写讲列第]))(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?![\\d月号])${minuteUnit}?|\\d${minuteUnit}))?${exactSuffix}${approximateSuffix}`,
-      'g',
-    ),
-    priority: 1,
-    read: ([, period, hour, part]) => timeAt(period, Number(hour), minuteOf(part)),
-  },
-  {
-    // Without a day or period before it, "三点" may be three of something.
-    pattern: new RegExp(
-      `(?:(${periods}|(?<=[今明后]天|(?:周|星期)[一二三四五六日天]))\\s*)(${chineseNumber})点(?:(半|[一三]刻|${chineseMinute}))?${exactSuffix}${approximateSuffix}`,
+      `(?:(${periods})\\s*|(?<=(?:[今明后]天|(?:周|星期)[一二三四五六日天])\\s*)|(?<![\\d.提写讲列第])(?=\\d))(\\d{1,2}|${chineseNumber})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?![\\d月号])(?:\\s*分)?|\\d\\s*分|${chineseMinute}))?[钟整]?${approximateSuffix}`,
       'g',
     ),
     priority: 1,
@@ -224,8 +211,9 @@ export const times: readonly Matcher<Time>[] = [
   },
 ]
 
-/** "两", "十五", "二十" */
+/** "15", "两", "十五", "二十" */
 function readNumber(text = ''): number {
+  if (/^\d/.test(text)) return Number.parseInt(text, 10)
   const digitOf = (character: string) => '零一二三四五六七八九'.indexOf(character.replace('两', '二'))
   const [ones = '', tens] = text.split('十').reverse()
   return digitOf(ones) + (tens === undefined ? 0 : 10 * (digitOf(tens) || 1))
@@ -235,7 +223,6 @@ function minuteOf(part: string | undefined): number {
   if (!part) return 0
   if (part === '半') return 30
   if (part.endsWith('刻')) return part[0] === '一' ? 15 : 45
-  if (/\d/.test(part)) return Number.parseInt(part, 10)
   return readNumber(part.replace(/^零|分$/g, ''))
 }
 
@@ -265,5 +252,5 @@ function offsetOf(count: string | number | undefined, unit = 1): { offset: numbe
 
 export const remindMe: readonly Matcher<object>[] = [
   // The title keeps "提醒我妈吃药", but "提醒我吃药" becomes "吃药".
-  { pattern: /提醒我(?![们妈爸爷奶老])|(?=提醒我)|\bremind\s+me(?:\s+to)?\b/gi, read: () => ({}) },
+  { pattern: /提醒我(?![们妈爸爷奶老姐哥弟妹女儿])|(?=提醒我)|\bremind\s+me(?:\s+to)?\b/gi, read: () => ({}) },
 ]

@@ -226,6 +226,9 @@ it.each([
   alone('Buy 2.5 kg apples'),
   alone('Ask for $3.50 back'),
   alone('Read pages 10-20'),
+  ['take 1/2 tablet at 8pm', 'take 1/2 tablet | 2025-06-11T20:00 |  | '],
+  alone('吃1.5片药'),
+  ['每天喝7-8杯水', '喝7-8杯水 | 2025-06-11 |  | daily 1'],
   alone('conference jan 16-20'),
   alone('Water the garden in 3 days'),
   alone('两周后 拆线'),
@@ -256,10 +259,21 @@ it.each([
   ['9点钟点工打扫', '钟点工打扫 | 2025-06-12T09:00 |  | '],
   ['今晚上线发布', '上线发布 | 2025-06-11T20:00 |  | '],
   ['周五前提交报告', '提交报告 | 2025-06-13 |  | '],
+  ['周五27号前交报告', '交报告 | 2025-06-27 |  | '],
+  ['2025-06-20前交报告', '交报告 | 2025-06-20 |  | '],
+  ['每月15号前还款', '还款 | 2025-06-15 |  | monthly 1'],
+  ['8点前厅集合', '前厅集合 | 2025-06-12T08:00 |  | '],
   ['明天中午前交稿', '交稿 | 2025-06-12T12:00 |  | '],
   ['今天内回复', '回复 | 2025-06-11 |  | '],
   ['明天9点提醒我妈吃药', '提醒我妈吃药 | 2025-06-12T09:00 | 0 | '],
+  ['下午3点提醒我姐还钱', '提醒我姐还钱 | 2025-06-11T15:00 | 0 | '],
   ['remind me at 5pm to leave', 'leave | 2025-06-11T17:00 | 0 | '],
+  alone('Buy "Tomorrow" magazine'),
+  ['看《3.15晚会》 明天', '看《3.15晚会》 | 2025-06-12 |  | '],
+  ['Book afternoon tea for Saturday', 'Book afternoon tea | 2025-06-14 |  | '],
+  ['Study for the SAT tomorrow', 'Study for the SAT | 2025-06-12 |  | '],
+  alone('Black Friday shopping list'),
+  ['Call Jan 10:30 tomorrow', 'Call Jan | 2025-06-12T10:30 |  | '],
 
   // A day or time stays in the title when the words around it need it.
   ['会议改到周五', '会议改到周五 | 2025-06-13 |  | '],
@@ -268,11 +282,31 @@ it.each([
   ['take the 9:42 train', 'take the 9:42 train | 2025-06-12T09:42 |  | '],
   ['move dentist to friday', 'move dentist to friday | 2025-06-13 |  | '],
   ['gym mon wed 7am', 'gym mon wed | 2025-06-16T07:00 |  | '],
+  ['周五 周会', '周会 | 2025-06-13 |  | '],
+  ['pills 9am, 9pm', 'pills 9am, 9pm | 2025-06-12T09:00 |  | '],
+  ['早上8点晚上8点吃药', '早上8点晚上8点吃药 | 2025-06-12T08:00 |  | '],
   ['school run mon-fri 8:30', 'school run mon-fri | 2025-06-16T08:30 |  | '],
 
   ['周五晚7点聚餐', '聚餐 | 2025-06-13T19:00 |  | '],
   ['周六晚看电影', '看电影 | 2025-06-14T20:00 |  | '],
   ['周一早8点开会', '开会 | 2025-06-16T08:00 |  | '],
+  ['周三晚上课', '上课 | 2025-06-11T20:00 |  | '],
+  ['明天晚上线新版本', '上线新版本 | 2025-06-12T20:00 |  | '],
+  ['周四晚上班会', '班会 | 2025-06-12T20:00 |  | '],
+  ['周三晚上学做饭', '学做饭 | 2025-06-11T20:00 |  | '],
+  ['明早上学带伞', '上学带伞 | 2025-06-12T07:00 |  | '],
+  ['新版本上线下午3点', '新版本上线 | 2025-06-11T15:00 |  | '],
+  ['明天9点前面试', '面试 | 2025-06-12T09:00 |  | '],
+  ['SAT exam june 21', 'SAT exam | 2025-06-21 |  | '],
+  ['sat practice 10am', 'practice | 2025-06-14T10:00 |  | '],
+  alone('15号机场接人下午3点'),
+  ['10分钟后面包出炉', '面包出炉 | 2025-06-11T10:40 | 0 | '],
+  ['9点整体检', '体检 | 2025-06-12T09:00 |  | '],
+  ['周五前台风来之前收衣服', '台风来之前收衣服 | 2025-06-13 |  | '],
+  ['6.20人民医院体检', '人民医院体检 | 2025-06-20 |  | '],
+  ['每周五日报汇总', '日报汇总 | 2025-06-13 |  | weekly 1'],
+  ['周五晚些时候回电话', '晚些时候回电话 | 2025-06-13 |  | '],
+  ['夜里10点关灯', '关灯 | 2025-06-11T22:00 |  | '],
   ['最晚8点到公司', '最晚到公司 | 2025-06-12T08:00 |  | '],
   ['明天早一点起床', '早一点起床 | 2025-06-12 |  | '],
   ['今晚2点看球', '看球 | 2025-06-12T02:00 |  | '],
@@ -305,6 +339,7 @@ it.each([
   alone('dentist 28/11 at 3pm'),
   alone('dentist 4.3.2027 15:00'),
   alone('周五26号下午3点面试'),
+  alone('周五26号前交报告'),
   alone('面试26号（周五）下午3点'),
   alone('dentist friday 26th 3pm'),
   alone('dentist friday next week at 3pm'),
@@ -318,6 +353,7 @@ it.each([
     '站会 | 2025-06-12T09:00 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[1,2,3,4,5]}',
   ],
   ['每周五一起吃饭', '一起吃饭 | 2025-06-13 |  | weekly 1'],
+  ['每周五六点半游泳', '游泳 | 2025-06-13T06:30 |  | weekly 1'],
   ['gym every mon wed', 'gym | 2025-06-11 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[1,3]}'],
 ])('%s', (text, result) => {
   expect(parse(text)).toBe(result)
@@ -331,7 +367,7 @@ it('returns the recognized ranges, and parses unusual input quickly', () => {
     ['明天下午3点', true],
   ])
   const started = process.cpuUsage()
-  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:', '1.1 a', 'fri ', '周五 1/', '周五（1/8'])
+  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:', '1.1 a', 'fri ', '周五 1/', '周五（1/8', '“前台'])
     parseQuickCapture(part.repeat(20_000), now)
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000)
 })

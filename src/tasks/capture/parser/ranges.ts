@@ -18,40 +18,6 @@ export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
   return merged
 }
 
-/** Ranges of images, links and URLs, in which no dates are recognized. Runs in linear time. */
-export function findProtectedRanges(text: string): TextRange[] {
-  const ranges: TextRange[] = []
-  const nextIndexes = { ']': -1, ')': -1 }
-  function findNext(bracket: ']' | ')', from: number): number {
-    if (nextIndexes[bracket] < from) {
-      const found = text.indexOf(bracket, from)
-      nextIndexes[bracket] = found === -1 ? text.length : found
-    }
-    return nextIndexes[bracket]
-  }
-  const urlPattern = /https?:\/\/[^\s)]+/iy
-  for (let position = 0; position < text.length; position += 1) {
-    const isPicture = text.startsWith('![', position)
-    if (isPicture || text[position] === '[') {
-      const labelStart = position + (isPicture ? 2 : 1)
-      const labelEnd = findNext(']', labelStart)
-      const isLabelled = isPicture || labelEnd > labelStart
-      const end = text[labelEnd + 1] === '(' && isLabelled ? findNext(')', labelEnd + 2) : text.length
-      if (end < text.length && end > labelEnd + 2) {
-        ranges.push({ start: position, end: end + 1 })
-        position = end
-        continue
-      }
-    }
-    urlPattern.lastIndex = position
-    const found = urlPattern.exec(text)
-    if (!found) continue
-    ranges.push({ start: position, end: urlPattern.lastIndex })
-    position = urlPattern.lastIndex - 1
-  }
-  return mergeRanges(ranges)
-}
-
 interface RecognizedSegment {
   text: string
   recognized: boolean

@@ -11,7 +11,15 @@ import {
   startOfDay,
   weekdayOf,
 } from './dates'
-import { type Context, chineseEnding, type collect, dayWithPeriod, englishEnding, weekdayNames } from './matchers'
+import {
+  beforeSuffix,
+  type Context,
+  chineseEnding,
+  type collect,
+  dayWithPeriod,
+  englishEnding,
+  weekdayNames,
+} from './matchers'
 
 interface Repeat {
   patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
@@ -63,7 +71,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
   },
   { pattern: /每周末重复|\bevery\s+weekend\b/gi, priority: 2, read: (_, context) => onWeekdays([0, 6], context) },
   {
-    pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})[日号](?!的)/g,
+    pattern: new RegExp(`每年\\s*(\\d{1,2})月\\s*(\\d{1,2})[日号](?!的)${beforeSuffix}?`, 'g'),
     priority: 3,
     read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
   },
@@ -74,7 +82,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: ([, month], context) => every('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
   },
   {
-    pattern: /每月第\s*(\d{1,2})\s*天(?!的)|每个?月\s*(\d{1,2})\s*[日号](?!的)/g,
+    pattern: new RegExp(`(?:每月第\\s*(\\d{1,2})\\s*天|每个?月\\s*(\\d{1,2})\\s*[日号])(?!的)${beforeSuffix}?`, 'g'),
     priority: 5,
     read: ([, nth, day], context) => every('monthly', 1, onMonthDay(Number(nth ?? day), context)),
   },
@@ -91,8 +99,8 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: (_, context) => repeatEveryN('daily', '1', context),
   },
   {
-    // Not "每周五一起吃饭" or "每周一日语课".
-    pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天](?![起语]))+)/g,
+    // Not "每周二一节课" or "每周五六点".
+    pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天](?![节个点]))+)/g,
     priority: 9,
     isValidEnd: chineseEnding,
     read: ([, characters = ''], context) =>
