@@ -154,8 +154,12 @@ it('leaves readers of a team where they are, and creates nothing', async () => {
   setCurrentWorkspace('team')
   const page = show()
   act(() => page.current.app.setViewMode('tasks'))
+  const row = document.body.appendChild(document.createElement('button'))
+  row.focus()
   expect(await act(() => createNote(page.current.context, { title: 'New' }))).toBeNull()
   expect(page.current.state.viewMode).toBe('tasks')
+  expect(document.activeElement).toBe(row)
+  row.remove()
   clearCurrentWorkspace()
 })
 

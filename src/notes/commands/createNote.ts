@@ -40,8 +40,6 @@ export async function createNote(
   options: CreateNoteOptions = {},
 ): Promise<Note | null> {
   if (options.hasText) return createAndOpenNote(context, fields, options)
-  // Letters typed while the note loads must not press the button that has created it.
-  releaseFocus()
   pendingCreation ??= createAndOpenNote(context, fields, options).finally(() => {
     pendingCreation = null
   })
@@ -56,6 +54,8 @@ async function createAndOpenNote(
   try {
     const workspaceId = getCurrentWorkspace()
     const knownNotebookId = fields.notebookId ?? findDefaultNotebook(context.getState())?.id
+    // Letters typed while the note loads must not press the button that has created it. Readers get no note.
+    if (!hasText && (knownNotebookId || mayWriteInSpace())) releaseFocus()
     const notebookId = knownNotebookId ?? (await loadDefaultNotebook(context))
     if (!notebookId) return null
     const create = hasText ? api.createNote : createNoteAtOnce
