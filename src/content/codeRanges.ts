@@ -13,6 +13,8 @@ export interface CodeRange {
 }
 
 const containerMarkers = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
+/** A blank line, also inside a quote, or the start of a list item, heading or table row. */
+const paragraphEnd = /\n(?=[ \t>]*(?:\r?\n|(?:[-*+]|\d{1,9}[.)]|#{1,6})[ \t]|\|))/g
 
 /** A fence that the text can't close. */
 export const createFence = (text: string) =>
@@ -91,11 +93,9 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
   const prose = text.slice(from, to)
   let start = prose.indexOf('`')
   if (start === -1) return
-  // Includes blank lines inside a quote.
-  const blankLine = /\n[ \t>]*\r?\n/g
   while (start !== -1) {
-    blankLine.lastIndex = start
-    const end = blankLine.exec(prose)?.index ?? prose.length
+    paragraphEnd.lastIndex = start
+    const end = paragraphEnd.exec(prose)?.index ?? prose.length
     const lastOfLength = lastBackticks(prose, start, end)
     for (let position = start; position !== -1 && position < end; position = prose.indexOf('`', position)) {
       // Outside of code spans, a backslash escapes the first backtick.

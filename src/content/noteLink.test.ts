@@ -46,6 +46,9 @@ test('converts links and embeds to HTML, except in code', () => {
     [`> \`\`\`\n> ${wiki}\n\n${wiki}`, `> \`\`\`\n> ${wiki}\n\n${link}`],
     [`one \` tick\n\n${wiki} and \` another`, `one \` tick\n\n${link} and \` another`],
     [`> one \` tick\n>\n> ${wiki} and \` more`, `> one \` tick\n>\n> ${link} and \` more`],
+    [`- one \` tick\n- ${wiki} and \`code\``, `- one \` tick\n- ${link} and \`code\``],
+    [`| one \` tick |\n| ${wiki} and \`code\` |`, `| one \` tick |\n| ${link} and \`code\` |`],
+    [`two \`lines\n${wiki}\` of code`, `two \`lines\n${wiki}\` of code`],
   ]
   const expand = (markdown: string) =>
     findNoteLinkMarkup(markdown).reduceRight(
