@@ -253,9 +253,10 @@ function rawHtml(element: HTMLElement, omitsTag = false): string {
   for (const { lastChild } of copy.querySelectorAll('pre > code')) {
     if (lastChild?.nodeType === 3) lastChild.textContent = withoutLastBreak(lastChild)
   }
+  // Links between two backticks would count as code.
   return (omitsTag ? copy.innerHTML : copy.outerHTML)
     .trim()
-    .replace(/[\n$]/g, (character) => `&#${character.charCodeAt(0)};`)
+    .replace(/[\n$`]/g, (character) => `&#${character.charCodeAt(0)};`)
     .replaceAll(formulaDelimiter, '$')
 }
 

@@ -15,6 +15,10 @@ it.each([
   ],
   ['<p>a[^1]</p><p>[^1]: b</p><p><a href="/c">[^1] `</a></p>', 'a\\[^1]\n\n\\[^1]: b\n\n[\\[^1\\] \\`](/c)'],
   ['<p data-block-id="blk_123456" style="text-align:center">- x</p>', '<p style="text-align:center">- x</p>'],
+  [
+    '<p style="text-align:center">` <a href="/c">x</a> `</p>',
+    '<p style="text-align:center">&#96; <a href="/c">x</a> &#96;</p>',
+  ],
   ['<p>one<br>two</p>', 'one  \ntwo'],
   [
     '<p>C:\\<a href="note:0a1b2c3d-1111-4222-8333-444455556666">jam</a></p>',
