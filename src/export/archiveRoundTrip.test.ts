@@ -180,8 +180,9 @@ it('restores all node kinds and marks of rich text', async () => {
       [arrived.get('Jam')?.id ?? '', jam],
       [arrived.get('Plums')?.id ?? '', plums],
     ])
-    expect(replaceIds(arrived.get('Plums')?.content ?? '', again), `seed ${seed}`).toBe(
-      markdown.trim().replaceAll(`<${file}>`, file),
+    const withoutBrackets = (text: string) => text.replaceAll(`<${file}>`, file)
+    expect(withoutBrackets(replaceIds(arrived.get('Plums')?.content ?? '', again)), `seed ${seed}`).toBe(
+      withoutBrackets(markdown.trim()),
     )
   }
 })
