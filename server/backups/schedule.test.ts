@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { BackupEntry } from '@/api/routes/admin'
 import { migrate } from '../data/db'
 import { migrations } from '../data/migrations'
+import type { LocalizedText } from '../httpError'
 import type { Services } from '../services'
 import type { BackupMaker } from './create'
 import { createSchedule, defaultSchedule } from './schedule'
@@ -13,7 +14,7 @@ function start(settings: Partial<typeof defaultSchedule>) {
   const db = new SqliteDatabase(':memory:')
   migrate(db, migrations)
   const made: BackupEntry[] = []
-  const disk = { isThere: true, isAppendOnly: false }
+  const disk = { isThere: true, isAppendOnly: false, sendError: null as LocalizedText | null }
   let now = new Date()
   const maker = {
     isLocked: () => false,
@@ -38,7 +39,7 @@ function start(settings: Partial<typeof defaultSchedule>) {
       )
     },
   } as unknown as BackupStore
-  const schedule = createSchedule({ db } as Services, store, maker, async () => null)
+  const schedule = createSchedule({ db } as Services, store, maker, async () => disk.sendError)
   schedule.stop()
   schedule.write({ ...defaultSchedule, enabled: true, ...settings })
   return {
@@ -103,7 +104,8 @@ test('a daily backup is not made again because an old one could not be deleted',
   const { schedule, disk, at } = start({ mode: 'daily', dailyAt: '03:00', keepCount: 1 })
   await at('01T03:00')
   disk.isAppendOnly = true
+  disk.sendError = { en: 'no mail', zh: '' }
   expect(await at('02T03:00')).toBe('auto-1.bak auto-0.bak')
-  expect(schedule.readFailures().reason).toMatchObject({ en: 'not permitted' })
+  expect(schedule.readFailures()).toMatchObject({ reason: { en: 'not permitted' }, notSent: { en: 'no mail' } })
   expect(await at('02T05:00')).toBe('auto-1.bak auto-0.bak')
 })

@@ -93,7 +93,8 @@ export function createSchedule(
       await prune(schedule.keepCount)
     } catch (error) {
       notBefore = now.getTime() + hour
-      storeFailures({ count: readFailures().count + 1, reason: errorTextOf(error) })
+      const before = readFailures()
+      storeFailures({ ...before, count: before.count + 1, reason: errorTextOf(error) })
       console.error('The automatic backup failed:', error)
     }
   }
