@@ -206,7 +206,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return { right: publication.right, mayDownload: mayDownload && publication.mayDownload, mayReshare: false }
   }
 
-  /** Returns a function that says which users may read the resource. It queries the database only for joined publications. */
+  /** Returns a function that says which users may read the resource. It queries only joined publications. */
   function readersOf(resource: Resource): (userId: string) => boolean {
     const { workspaceId, node } = resource
     const members = workspaceId === null ? [] : (findMembers.all(workspaceId) as { userId: string; role: string }[])

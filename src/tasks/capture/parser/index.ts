@@ -164,7 +164,10 @@ const separators = new RegExp(`(?<!${separator})(?:${separator}|${dash})+`, 'g')
 
 const emptyBrackets = /[(（]\s*\0[\s\0,，]*[)）]/g
 
-/** Cuts out the recognized parts with the punctuation around them, unless more text belongs to them. In `masked`, ordinary words are hidden. */
+/**
+ * Cuts out the recognized parts with the punctuation around them, unless more text belongs to them. In `masked`, ordinary
+ * words are hidden.
+ */
 function cleanTitle(text: string, masked: string, recognized: readonly TextRange[]): string {
   let marked = ''
   let position = 0
