@@ -17,7 +17,7 @@ async function start(): Promise<void> {
   if (!checkStorage()) return
   for (const step of startupSteps) step()
   for (const install of installers) install()
-  // Restores local storage that the browser lost in a crash, before anything reads it.
+  // Restores local storage that the browser lost in a crash, before the first render reads it.
   await recoverFromDisk()
   renderRoot()
 }

@@ -78,7 +78,7 @@ export function createAttachments(services: Services) {
   const shareLinks = createShareLinks(services)
   const publications = createPublications(services)
   const findUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0')
-  const countOwners = db.prepare('SELECT receivers FROM attachments WHERE id = ?').pluck()
+  const findReceivers = db.prepare('SELECT receivers FROM attachments WHERE id = ?').pluck()
   const findFile = db.prepare('SELECT filename, mimeType FROM attachments WHERE id = ?')
   const insert = db.prepare(
     `INSERT INTO attachments
@@ -125,7 +125,7 @@ export function createAttachments(services: Services) {
   }
 
   function directSignature(id: string, user: string): string {
-    return signatureOf(id, user, 'direct', String(countOwners.get(id) || ''))
+    return signatureOf(id, user, 'direct', String(findReceivers.get(id) || ''))
   }
 
   /** The right that a signed URL gives. undefined: there is no valid signature. Throws if the URL has expired. */

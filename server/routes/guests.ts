@@ -161,7 +161,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
     return redactForGuests(comment)
   })
 
-  /** Signed addresses for the files that the note shows. They expire together with the link. */
+  /** Signed addresses for the files that the note shows. They expire with the link, or after one to two days. */
   app.get<{ Querystring: { token?: string } }>('/attachments/share-access', forVisitors, (request) => {
     const guest = shareLinks.unlock(request, request.query.token ?? '')
     shareLinks.countView(request, guest)

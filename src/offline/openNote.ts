@@ -1,8 +1,8 @@
 /*
  * When a pane opens a note for editing:
  *   1. `takeOverQueuedText(id)`: show this text on its `baseVersion`, without asking.
- *   2. else `loadDraft(id)` and `shouldOfferRestore(draft, …server copy)`: ask once. Restore: `takeOverDraft(draft)`,
- *      then save its text on `draft.baseVersion`. Discard: `discardDraft(draft)`.
+ *   2. else `loadDraft(id)` of `@/offline` and `shouldOfferRestore(draft, …server copy)`: ask once. Restore:
+ *      `takeOverDraft(draft)`, then save its text on `draft.baseVersion`. Discard: `discardDraft(draft)`.
  * After a failed save, ask before leaving unless `isTextStored(id, text)`. Errors with `queued: true` are queued
  * already.
  * A response may contain a title changed on another device: show it unless the title field has unsent text.

@@ -1,6 +1,6 @@
 let getServerUrl = () => ''
 
-/** Call when the application starts: `src/content` can't import `src/api`, since the server converts notes, too. */
+/** Call when the application starts. The server converts notes with this module, too, and loads nothing of `src/api`. */
 export function provideServerUrl(getUrl: () => string): void {
   getServerUrl = getUrl
 }

@@ -79,7 +79,7 @@ async function forEachNote<T>(
     },
     maxConcurrent,
   )
-  // When every note failed, the reason is more useful than a number.
+  // Callers show the numbers. When every note failed, the reason helps, too.
   if (counts.failed === items.length) toast.error(aiFailureText(firstFailure))
   return counts
 }

@@ -54,11 +54,11 @@ export function paintCommentHighlights(
 }
 
 /** The Markdown editor shows some blocks rendered, without their source. There, the letters locate the passage. */
-function rangeInEditor(surface: CommentEditorSurface, match: AnchorMatch, passage: CommentAnchor | null): Range | null {
+function rangeInEditor(surface: CommentEditorSurface, match: AnchorMatch, anchor: CommentAnchor | null): Range | null {
   const range = rangeFromTextOffsets(surface, match)
-  if (surface.editor.kind !== 'markdown' || !range || !passage) return range
-  const isSource = readLetters(String(range)).letters === readLetters(passage.quote).letters
-  return isSource ? range : (rangeInPreview(surface.editor.root, passage) ?? range)
+  if (surface.editor.kind !== 'markdown' || !range || !anchor) return range
+  const isSource = readLetters(String(range)).letters === readLetters(anchor.quote).letters
+  return isSource ? range : (rangeInPreview(surface.editor.root, anchor) ?? range)
 }
 
 const previewOf = ({ editor }: CommentEditorSurface) => (editor.kind === 'markdown' ? editor.preview : null)
