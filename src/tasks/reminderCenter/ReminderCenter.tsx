@@ -16,10 +16,10 @@ import { Menu, MenuItem, MenuSub } from '@/ui/Menu'
 import { Spinner } from '@/ui/Spinner'
 import { refusalText } from '@/workspace/workspaces'
 import { useFreshLoad } from '../panels/useFreshLoad'
-import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from '../planning/reminders'
 import { notificationState } from '../reminders/notifications'
 import { titleText } from '../rows/titleParts'
 import { useSteady } from '../rows/useSteadyOrder'
+import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from './reminders'
 import '../texts'
 
 interface ReminderCenterProps {
