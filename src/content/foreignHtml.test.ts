@@ -9,6 +9,7 @@ it.each([
   ['10<sup>8</sup> <audio src="https://a.org/our%20song.mp3"></audio><!-- c -->', ['10⁸ {link}♪ our song.mp3']],
   ['<video><source src="https://a.org/b.mp4"></video>', ['video https://a.org/b.mp4']],
   ['<p>a</p><iframe src="https://vimeo.com/12"></iframe>', ['a', 'video https://player.vimeo.com/video/12']],
+  ['<iframe src="//player.bilibili.com/x?bvid=1"> </iframe>', ['video https://player.bilibili.com/x?bvid=1']],
   [
     '<ul><li><p><input type="checkbox" checked> a</p></li><li><input type="checkbox">b</li><li>c</li></ul>',
     ['☑ a', '☐ b', '• c'],

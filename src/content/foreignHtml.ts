@@ -1,7 +1,7 @@
 import { decodeUri } from '@/lib/decodeUri'
 import { joinCodeLines } from './codeLines'
 import { type ForeignFormula, findFormulas } from './foreignFormulas'
-import { resolveVideoEmbed } from './schema/resolveVideoEmbed'
+import { resolveVideoEmbed, withProtocol } from './schema/resolveVideoEmbed'
 import { videoElementHtml } from './schema/video'
 import { convertSuperscripts } from './superscripts'
 
@@ -75,7 +75,7 @@ function replaceAudio(audio: HTMLElement): void {
 }
 
 function replacePlayer(frame: HTMLElement): void {
-  const originalUrl = frame.getAttribute('src') ?? ''
+  const originalUrl = withProtocol(frame.getAttribute('src') ?? '')
   const embed = !frame.closest('[data-video-platform]') && resolveVideoEmbed(originalUrl)
   if (!embed) return
   const container = frame.ownerDocument.createElement('div')

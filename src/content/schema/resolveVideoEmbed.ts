@@ -9,9 +9,12 @@ interface VideoEmbed {
 
 const videoFile = /\.(?:mp4|webm|ogg|ogv|m4v|mov)(?:\?.*)?$/i
 
+/** Embed codes often omit the protocol, such as those of Bilibili. */
+export const withProtocol = (address: string): string => address.replace(/^\/\//, 'https://')
+
 /** Resolves the URL of a video page, player or file. Returns null for all others. */
 export function resolveVideoEmbed(text: string): VideoEmbed | null {
-  const address = text.trim()
+  const address = withProtocol(text.trim())
   if (!address) return null
   const file: VideoEmbed = { kind: 'file', embedUrl: address, platform: 'file' }
   if (address.startsWith('/api/attachments/') && videoFile.test(address)) return file
