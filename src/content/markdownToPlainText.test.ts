@@ -23,5 +23,6 @@ test.each([
     '2<sup>10</sup> 10<sup>0.5</sup> 2<sup>2<sup>3</sup></sup> H<sub>2</sub>O 2<sup>nd</sup>',
     '2¹⁰ 10^0.5 2^(2³) H₂O 2nd',
   ],
+  ['a\n\n<iframe src="https://a.b/embed/1" allow="autoplay"> </iframe>\n\nb', 'a\n\nb'],
   ['Tom &amp; Anna&nbsp;&lt;3 \\&amp; &#42;a&#42;', 'Tom & Anna <3 &amp; *a*'],
 ])('%j becomes %j', (markdown, text) => expect(markdownToPlainText(markdown)).toBe(text))

@@ -63,6 +63,7 @@ const markupReplacements: readonly Replacement[] = [
   superscripts, // again, for exponents of exponents
   [new RegExp(`^${wordSeparatingTags}`, 'gim'), ''],
   [new RegExp(wordSeparatingTags, 'gi'), ' '],
+  [/<iframe\s[^<>]*>\s*<\/iframe>/gi, ''],
   [/<\/?([a-z][a-z0-9]*)(?=[\s/>])[^<>]*>/gi, (tag, name) => (htmlTags.has(name?.toLowerCase() ?? '') ? '' : tag)],
   [/^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm, ''],
   [/^[ \t]*(?:\|[ \t]*)?:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?[ \t]*$/gm, ''],
