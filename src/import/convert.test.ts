@@ -50,6 +50,8 @@ it('converts Markdown, HTML and plain text, without scripts', () => {
   const inForm = '<form><input value="x"><p>The whole text</p></form><div><form>Search</form></div>'
   const text = convertRecord({ source: 'html', name: 'a' }, inForm, 'tiptap-json').contentText
   expect(text.trim()).toBe('The whole text')
+  const code = '<main><pre><code><span>one</span>\n<span>two\n</span></code></pre></main>'
+  expect(convertRecord({ source: 'html', name: 'a' }, code, 'tiptap-json').content).toContain('"one\\ntwo"')
   expect(convertRecord({ source: 'txt', name: 'a' }, '<b>\n\n2', 'markdown').content).toContain('"<b>"')
   expect(unwrapWholeDocumentFence('```python\na\n```')).toBe('```python\na\n```')
 })

@@ -56,7 +56,8 @@ export function savedPageContent(page: string): string {
     if (!block.querySelector('div,p,ul,ol,table,pre,blockquote,h1,h2,h3,h4,h5,h6'))
       block.replaceWith(copyAsTag(block, 'p'))
   }
-  return container.innerHTML.trim()
+  // Pages show no line after the last line break of code.
+  return container.innerHTML.trim().replace(/\n((?:<\/[a-z]+>)*<\/pre>)/gi, '$1')
 }
 
 /** The first article, or the element that contains it and similar ones beside it, such as the posts of a thread. */
