@@ -135,7 +135,7 @@ export function TaskCenterPage({ initialTaskId = null }: { initialTaskId?: strin
         />
       </TaskNavigation>
       {/* On a low or enlarged page, the list keeps its least height, and all of this scrolls. */}
-      <div className="flex min-w-0 flex-1 flex-col overflow-y-auto">
+      <div className="flex min-w-0 flex-1 flex-col overflow-y-auto md:@container/list">
         <TaskStrip {...navigationProps}>
           {isListShown && (
             <>

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { Clock, Inbox, ListChecks, Maximize2, Minimize2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -26,7 +27,14 @@ export function TaskListHead({ view, title, detail, isFullscreen, onFullscreen, 
   const { isSortedByDue, setSortedByDue, setChosenIds } = view
   const mayWrite = useMayWriteInSpace()
   return (
-    <PageHeader title={title} detail={detail} className="max-md:hidden">
+    <PageHeader
+      title={title}
+      detail={detail}
+      className={clsx(
+        'max-md:hidden',
+        batchBar ? '@max-lg/list:flex-wrap @max-lg/list:py-1.5' : '@max-sm/list:flex-wrap @max-sm/list:py-1.5',
+      )}
+    >
       {batchBar || (
         <>
           {mayWrite && (
