@@ -8,6 +8,7 @@ import { changeNotes } from '@/notes/commands/changeNotes'
 import { favorite, lock, pin } from '@/notes/commands/flags'
 import { confirmTrash } from '@/notes/deleteKey'
 import { preserveListFocus } from '@/notes/noteListFocus'
+import { reloadTags } from '@/notes/useNoteRows'
 import { toast } from '@/shell/feedback'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
@@ -39,6 +40,11 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       const { note } = latest.current.controller
       if (note && flag.isOffered([note]) === true) await flag.run(context, [note])
     }
+    const reloadLists = () => {
+      void app.refreshNotebooks()
+      app.refreshNotes()
+      void reloadTags(app) // Their numbers leave out the trash.
+    }
     const moveToTrash = async () => {
       const { controller, prefs } = latest.current
       const { note, isOpenLocked } = controller
@@ -62,8 +68,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         console.error('[EditorPane] move to trash failed:', error)
         toast.error(t('pane.trashFailed'))
       }
-      void app.refreshNotebooks()
-      app.refreshNotes()
+      reloadLists()
     }
     return {
       toggleFavorite: () => toggle(favorite),
@@ -99,8 +104,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
           app.removeNoteFromList(note.id)
           restoreListFocus()
         }
-        void app.refreshNotebooks()
-        app.refreshNotes()
+        reloadLists()
       },
       confirmAndTrash: async () => {
         const { note } = latest.current.controller
