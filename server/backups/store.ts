@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync, readdirSync, statSync } from 'node:fs'
-import { access, constants, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { access, constants, mkdir, open, readdir, rename, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -170,7 +170,8 @@ export function createBackupStore({ settings, db, files }: Services) {
 
   async function remove(filename: string): Promise<void> {
     const { path } = await find(filename)
-    await rm(path)
+    // Without permission, `rm` would report that the file is no directory.
+    await unlink(path)
     saveOwnNames(ownNames().filter((name) => name !== filename))
   }
 

@@ -17,7 +17,7 @@ import { createBackups } from '../backups/backups'
 import { isDatedInFuture } from '../backups/store'
 import { freeBytes } from '../data/freeBytes'
 import { contentDisposition } from '../files/attachments'
-import { HttpError, invalid, type LocalizedText, localizerFor } from '../httpError'
+import { errorTextOf, HttpError, invalid, type LocalizedText, localizerFor } from '../httpError'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../requests/input'
 import { hasAccessConflict } from '../rights/accessConflicts'
 import type { RouteFamily } from '../services'
@@ -91,8 +91,9 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return longWork.start(user, (onProgress) =>
       auth.whileSudo(user, async () => {
         const backup = await maker.make(type, 'manual', onProgress)
-        schedule.storeFailures({ count: 0, reason: null })
-        await schedule.prune(schedule.read().keepCount)
+        // The backup exists even if old ones can't be deleted.
+        const reason = await schedule.prune(schedule.read().keepCount).then(() => null, errorTextOf)
+        schedule.storeFailures({ count: reason ? 1 : 0, reason })
         return backup
       }),
     )
