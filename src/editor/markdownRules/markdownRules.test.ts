@@ -21,6 +21,11 @@ it.each([
   ['$5 or US$ 6 for it', '<p>$5 or US$ 6 for it</p>'],
   ['a $x + 1$ b', '<p>a <span></span> b</p>'],
   ['a *b c* d', '<p>a <em>b c</em> d</p>'],
+  ['改版完成，**已上线**，这是**重点**', '<p>改版完成，<strong>已上线</strong>，这是<strong>重点</strong></p>'],
+  ['长*宽*高，平方** 和 **立方', '<p>长*宽*高，平方** 和 **立方</p>'],
+  ['iPhone**很贵**，“**真的**”', '<p>iPhone<strong>很贵</strong>，“<strong>真的</strong>”</p>'],
+  ['中奖：张**、李**、王**', '<p>中奖：张**、李**、王**</p>'],
+  ['2**3**4，用`**粗体**`', '<p>2**3**4，用<code>**粗体**</code></p>'],
   ['a ==b== **c** ~~d~~ `e f`', '<p>a <mark>b</mark> <strong>c</strong> <s>d</s> <code>e f</code></p>'],
 ])('%s', (typed, expected) => {
   expect(written(typed)).toBe(expected)
