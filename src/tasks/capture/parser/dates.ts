@@ -74,7 +74,7 @@ export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 
 /** "Friday" or "next Fri.", but not "last Friday" or "Black Friday" */
-const englishWeekday = `(?<!\\b(?:last|black|good)\\s)\\b(?:(?:next|this)\\s+)?(?:${weekdayNames})\\b\\.?`
+const englishWeekday = `(?<!\\b(?:last|black|good|easter|cyber)\\s)\\b(?:(?:next|this)\\s+)?(?:${weekdayNames})\\b\\.?`
 /** "上周三" is in the past and doesn't match. */
 const chineseWeekdays = '(?:下{1,2}个?|这个?|本)?(?<!上个?)(?:周|星期)[一二三四五六日天]'
 const anyWeekday = `(?:${englishWeekday}|${chineseWeekdays})`
@@ -106,7 +106,7 @@ export const dates: readonly Matcher<Day>[] = [
     read: ([, year, , month, day], context) => findDay(Number(month), day, year, context),
   },
   // Beside a weekday, "9.30" and "3-5" may be times.
-  ...[besideWeekday(shortDate('/')), new RegExp(`${onOrBy}${shortDate('[.-]')}${beforeSuffix}?`, 'gi')].map(
+  ...[besideWeekday(shortDate('/')), new RegExp(`${onOrBy}${shortDate('[.-]')}号?${beforeSuffix}?`, 'gi')].map(
     (pattern): Matcher<Day> => ({
       pattern,
       read: ([, month, day], context) => findDay(Number(month), day, undefined, context),
@@ -201,7 +201,7 @@ export const unsupportedDays: readonly Matcher<object>[] = [
       `(?:${weekdayNames})\\s+next\\s+week`,
       `next\\s+week\\s+(?:on\\s+)?(?:${weekdayNames})`,
       '(?:next|last|this|every)\\s+(?:week|weekend|month|year)',
-      `(?:last|black|good)\\s+(?:${weekdayNames})`,
+      `(?:last|black|good|easter|cyber)\\s+(?:${weekdayNames})`,
       `(?:${weekdayNames})s`,
       'yesterday',
       '(?:on|by)\\s+the\\s+\\d{1,2}(?:st|nd|rd|th)',

@@ -156,7 +156,7 @@ const continuation = new RegExp(
 )
 /** The recognized part belongs to the text before it: "改到周五", "the 3pm call", "after 5pm", "3-5点". */
 const needsPart =
-  /(?<=[到至]|\d[-–—~～]|\b(?:an?|the|my|our|and|about|after|around|before|for|from|of|than|till|to|until)\s+)./iy
+  /(?<=[到至]|\d[-–—~～]|\b(?:an?|the|my|our|and|about|after|around|before|for|from|of|every\s+other|than|till|to|until)\s+)./iy
 
 const separator = '[\\s,，。；;:：|\\0]'
 const dash = '(?<![^\\s\\0])[-–—](?![^\\s\\0])'

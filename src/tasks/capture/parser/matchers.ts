@@ -63,7 +63,8 @@ export const englishEnding = endsWith(new RegExp(`$|[\\s,，。.;；:：]|[-–/
 export const chineseEnding: EndCheck = (text, range) =>
   /[前内]/.test(text[range.end - 1] ?? '') ||
   boundaryOrTime(text, range) ||
-  (!/[的天次]/.test(text[range.end] ?? '') && !text.slice(0, range.start).trim())
+  // "明天天津出差", but not "明天天气怎么样"
+  (!text.slice(0, range.start).trim() && !/^(?:[的次]|天[气黑亮晴阴冷热凉])/.test(text.slice(range.end)))
 
 /** "今晚吃饭", but not "今晚的课", "每晚饭后" or "下午茶" */
 const notCompound = '(?!上?[的茶饭餐])'
@@ -93,8 +94,8 @@ export const amount = '(?<!\\d\\.?|(?<!\\S)\\.)(\\d+(?:\\.\\d+)?)'
 /** "三点十五", "三点零五分", but not "三点十个人" */
 const chineseMinute = '(?:零(?=[一二三四五六七八九])|[二三四五]?十)[一二三四五六七八九]?分?(?![个人])'
 const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
-/** "8点前交", "今天内交" */
-export const beforeSuffix = '(?:[之以]?前|(?<=今天)之?内)'
+/** "8点前交", "今天内交", "明天起每天跑步" */
+export const beforeSuffix = '(?:[之以]?前|(?<=今天)之?内|起(?=每))'
 const approximateSuffix = `(?:左右|${beforeSuffix}|[之以]?后)?`
 
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
@@ -150,6 +151,20 @@ function timeAt(period: string | undefined, hour: number, minute: number): Time 
 
 export const times: readonly Matcher<Time>[] = [
   {
+    // "7-8点" and "2-3pm" mean the first hour.
+    pattern: new RegExp(
+      `(?<=(?<![\\w./:：-])(\\d{1,2})[-–—~～])(\\d{1,2})(?:\\s*点[半钟整]?${approximateSuffix}|(?:${minutes})?\\s*([ap])\\.?m\\b)`,
+      'gi',
+    ),
+    priority: 1,
+    read([, begin, end, , meridiem]) {
+      if (!meridiem) return timeAt(undefined, Number(begin), 0)
+      // "11-1pm" begins before noon, "11-7am" after.
+      const isSameHalf = Number(begin) % 12 <= Number(end) % 12
+      return timeAt(isSameHalf === /p/i.test(meridiem) ? 'afternoon' : undefined, Number(begin) % 12, 0)
+    },
+  },
+  {
     pattern: new RegExp(
       `(?:\\b(?:at|by)\\s*|@\\s*|\\b)(?<!\\d\\.)(\\d{1,2})(?:${minutes})?\\s*([ap])(?:\\.m\\.|\\.?m)(?!\\w)`,
       'gi',
@@ -174,7 +189,7 @@ export const times: readonly Matcher<Time>[] = [
   {
     // "写3点建议" and "第3点" count points. So may "三点", unless a day or period precedes it.
     pattern: new RegExp(
-      `(?:(${periods})\\s*|(?<=(?:[今明后]天|(?:周|星期)[一二三四五六日天])\\s*)|(?<![\\d.提写讲列第])(?=\\d))(\\d{1,2}|${chineseNumber})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?![\\d月号])(?:\\s*分)?|\\d\\s*分|${chineseMinute}))?[钟整]?${approximateSuffix}`,
+      `(?:(${periods})\\s*|(?<=(?:[今明后]天|(?:周|星期)[一二三四五六日天])\\s*)|(?<![\\d.提写讲列第])(?=\\d))(\\d{1,2}|${chineseNumber})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?![\\d月号个位人份箱])(?:\\s*分)?|\\d\\s*分|${chineseMinute}))?[钟整]?${approximateSuffix}`,
       'g',
     ),
     priority: 1,

@@ -103,13 +103,14 @@ export const repeatRules: readonly RepeatMatcher[] = [
     pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天](?![节个点]))+)/g,
     priority: 9,
     isValidEnd: chineseEnding,
-    read: ([, characters = ''], context) =>
-      onWeekdays(
-        [
-          ...new Set([...characters.matchAll(/[一二三四五六日天]/g)].map(([character]) => chineseWeekday(character))),
-        ].sort(),
-        context,
-      ),
+    read([, characters = ''], context) {
+      const days = [...characters.matchAll(/[一二三四五六日天]/g)].map(([character]) => chineseWeekday(character))
+      // Without separators, the days are in order: not in "每周四一小时英语".
+      const isUnordered = days.some((day, index) => day && day < (days[index - 1] ?? 0))
+      return isUnordered && days.length === characters.length
+        ? undefined
+        : onWeekdays([...new Set(days)].sort(), context)
+    },
   },
   {
     pattern: new RegExp(`\\bevery\\s+(${weekdayNames})((?:(?:[\\s,/&]|and\\b)+(?:${weekdayNames})\\b)*)`, 'gi'),
