@@ -61,11 +61,11 @@ export function restoreCutIds(noteId: string, transaction: Transaction, replaced
   matchCutLines(noteId, transaction, { from: mapping.map(replaced.from, -1), to: mapping.map(replaced.to) })
 }
 
-/** Call for each line that others have changed. Returns false if it wasn't cut. */
+/** Call for each line that others have changed. Returns whether it was cut and pasted. */
 export function markCutEdited(id: unknown): boolean {
   const line = cut?.lines.find((each) => each.id === id)
   if (line) line.isEdited = true
-  return !!line
+  return !!line && !!cut?.isPasted
 }
 
 /** Restores the former ids of cut lines that undo or redo has inserted again. */

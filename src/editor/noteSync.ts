@@ -57,7 +57,7 @@ export class NoteSync {
   /** The merge base: the last document shared by editor and note, with its version. */
   private mergeBase: { document: Node; version: number }
   private earlierBases: Node[] = []
-  private undoMemory: UndoMemory = { unsentLines: new Map(), remoteIds: new Set() }
+  private undoMemory: UndoMemory = new Map()
   /** The note has changes that couldn't be merged into the document yet. */
   private hasUnmergedChanges = false
   private readonly linkTitles: TitleUpdater
@@ -168,7 +168,7 @@ export class NoteSync {
     this.dropPending()
     const { view } = this.options.editor
     view.dispatch(resetHistory(view.state.tr))
-    this.undoMemory = { unsentLines: new Map(), remoteIds: new Set() }
+    this.undoMemory = new Map()
   }
 
   private dropPending(): void {
@@ -213,7 +213,7 @@ export class NoteSync {
     editor.view.updateState(EditorState.create({ doc, plugins }))
     this.mergeBase = { document: doc, version: next.version }
     this.earlierBases = []
-    this.undoMemory = { unsentLines: new Map(), remoteIds: new Set() }
+    this.undoMemory = new Map()
     this.hasUnmergedChanges = false
     this.linkTitles.reset()
     void this.linkTitles.refresh()

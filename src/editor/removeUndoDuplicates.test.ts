@@ -1,8 +1,8 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { beforeEach, expect, it } from 'vitest'
-import { clearCut } from './cutLines'
-import { block, openSharedEditor, pWithId, select, type } from './testEditor'
+import { clearCut, restoreCutIds } from './cutLines'
+import { block, openSharedEditor, press, pWithId, select, type } from './testEditor'
 
 beforeEach(clearCut)
 
@@ -18,6 +18,11 @@ function remove(editor: Editor, first: string, last = first): void {
   })
   const [from = 0, to = 0] = [places[0], places.at(-1)]
   editor.commands.deleteRange({ from: from - 1, to: to + 1 })
+}
+
+/** Extends the selection to the start of the next line. */
+function selectLineBreak({ commands, state: { selection } }: Editor): void {
+  commands.setTextSelection({ from: selection.from, to: selection.to + 2 })
 }
 
 const abc = [pWithId('a'), pWithId('b'), pWithId('c')]
@@ -78,6 +83,34 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown, JSONContent[], stri
   },
 )
 
+it.each<[string, (editor: Editor) => unknown]>([
+  ['Backspace twice', (editor) => [press(editor, 'Backspace'), press(editor, 'Backspace')]],
+  ['Shift+Down and Delete', (editor) => [selectLineBreak(editor), press(editor, 'Delete')]],
+  [
+    'Shift+Down and Ctrl+X',
+    (editor) => {
+      selectLineBreak(editor)
+      editor.view.dispatch(editor.state.tr.deleteSelection().setMeta('uiEvent', 'cut'))
+    },
+  ],
+])(
+  'undoing two deletions of a line by %s does not duplicate it if others had restored it in between',
+  async (_, act) => {
+    const { editor, readText, save, receive } = openSharedEditor(...abc)
+    for (const text of ['b', 'b, later']) {
+      select(editor, text, true)
+      act(editor)
+      expect(readText()).toBe('a / c')
+      await save()
+      if (text === 'b') receive(pWithId('a'), later, pWithId('c'))
+      editor.view.dispatch(closeHistory(editor.state.tr))
+    }
+    editor.commands.undo()
+    editor.commands.undo()
+    expect(readText()).toBe('a / b, later / c')
+  },
+)
+
 it('with text that had not been sent to others when it was deleted', async () => {
   const { editor, readText, save, receive } = openSharedEditor(table(row('a', 'b')))
   select(editor, 'a')
@@ -88,6 +121,46 @@ it('with text that had not been sent to others when it was deleted', async () =>
   receive(table({ ...row('a'), content: [...row('a').content!, block('tableCell', later)] }))
   editor.commands.undo()
   expect(readText()).toBe('a mine / b, later')
+})
+
+it('with a word that was corrected just before Backspace deleted the line', async () => {
+  const { editor, readText, save, receive } = openSharedEditor(pWithId('we meet here', 'b'))
+  select(editor, 'here', true)
+  type(editor, 'outside')
+  editor.view.dispatch(closeHistory(editor.state.tr))
+  select(editor, 'we meet outside', true)
+  press(editor, 'Backspace')
+  press(editor, 'Backspace')
+  await save()
+  receive(pWithId('today we meet here', 'b'))
+  editor.commands.undo()
+  expect(readText()).toBe('today we meet outside')
+})
+
+it('undoing a paste and the cut before it restores the line, beside what others have added to it', async () => {
+  const { editor, readText, save, receive } = openSharedEditor(...abc)
+  const { view } = editor
+  select(editor, 'b')
+  editor.commands.toggleTaskList()
+  view.dispatch(closeHistory(view.state.tr))
+  select(editor, 'b', true)
+  selectLineBreak(editor)
+  const slice = view.state.selection.content()
+  view.dispatch(view.state.tr.deleteSelection().setMeta('uiEvent', 'cut'))
+  view.dispatch(closeHistory(view.state.tr))
+  select(editor, 'end')
+  editor.commands.setTextSelection(view.state.selection.from - 3)
+  const { tr, selection } = view.state
+  tr.replaceSelection(slice)
+  restoreCutIds('n1', tr, selection)
+  view.dispatch(tr)
+  expect(readText()).toBe('a / c / b')
+  await save()
+  const pasted = JSON.stringify(editor.getJSON().content?.slice(1, -1))
+  receive(...JSON.parse(pasted.replace('"text":"b"', '"text":"later b"')))
+  editor.commands.undo()
+  editor.commands.undo()
+  expect(readText()).toMatch(/^a \/ b \/ c \/ later/)
 })
 
 it('changes of others are kept when undo removes the empty cell in which they were restored', async () => {
@@ -134,6 +207,20 @@ it.each<[string, JSONContent[], (editor: Editor) => unknown]>([
     editor.commands.redo()
     expect(readText()).toBe(text)
   }
+})
+
+it('undoing that a list was turned into tasks and back keeps what others have written in between', async () => {
+  const { editor, readText, save, receive } = openSharedEditor(list('a', 'b', 'c'))
+  select(editor, 'b')
+  editor.commands.toggleTaskList()
+  await save()
+  const tasks = JSON.stringify(editor.getJSON().content?.slice(1, -1))
+  receive(...JSON.parse(tasks.replace('"text":"b"', '"text":"b, later"')))
+  editor.view.dispatch(closeHistory(editor.state.tr))
+  editor.commands.toggleBulletList()
+  editor.commands.undo()
+  editor.commands.undo()
+  expect(readText()).toBe('a / b, later / c')
 })
 
 it('undoing an edit of a moved line and at once the move keeps what others have added to the line', async () => {

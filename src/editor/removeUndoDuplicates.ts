@@ -3,7 +3,7 @@ import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import type { RichTextNode } from '@/content/formats'
-import { mergeBlock } from '@/content/mergeBlock'
+import { mergeBlock, wordsOf } from '@/content/mergeBlock'
 import { findFormerId, markCutEdited, markCutRestored } from './cutLines'
 
 /* Merging restores a deleted block that another user has edited. Undoing the deletion would insert it a second time. */
@@ -13,47 +13,57 @@ interface PositionedNode {
   position: number
 }
 
-/** Information about earlier changes that is needed to find duplicates. */
-export interface UndoMemory {
-  /** Lines deleted with unsent changes, by id: their last version known to others. */
-  unsentLines: Map<unknown, Node | undefined>
-  /** Ids of lines inserted, restored or edited by remote changes. */
-  remoteIds: Set<unknown>
+/** A line that the user has deleted or moved. */
+interface RemovedLine {
+  node: Node
+  /** Its last version known to others. */
+  shared: Node | undefined
+  /** Others have restored or edited it since. */
+  isEdited: boolean
 }
 
+/** By block id: each text with which the line was removed, oldest first. */
+export type UndoMemory = Map<unknown, RemovedLine[]>
+
 /** Call after every remote change. */
-export function recordRemote({ remoteIds }: UndoMemory, { doc, mapping }: Transaction): void {
+export function recordRemote(memory: UndoMemory, { doc, mapping }: Transaction): void {
+  function markEdited(line: Node): void {
+    for (const removed of memory.get(idOf(line)) ?? []) removed.isEdited = true
+  }
   for (const [index, map] of mapping.maps.entries()) {
     const laterSteps = mapping.slice(index + 1)
     map.forEach((_from, _to, start, end) => {
       const [from, to] = [laterSteps.map(start, -1), laterSteps.map(end)]
       for (const { node } of linesWithin(doc, from, to)) {
-        remoteIds.add(idOf(node))
+        markEdited(node)
         markCutEdited(idOf(node))
       }
       const { parent } = doc.resolve(from)
-      // Changes of cut lines are kept by `updateCutAfterUndo`.
-      if (parent.isTextblock && !markCutEdited(idOf(parent))) remoteIds.add(idOf(parent))
+      // Changes of pasted lines are kept by `updateCutAfterUndo`.
+      if (parent.isTextblock && !markCutEdited(idOf(parent))) markEdited(parent)
     })
   }
 }
 
 /** Call after every local change. `shared`: the last document shared with others. */
-export function recordDeleted({ unsentLines, remoteIds }: UndoMemory, transaction: Transaction, shared: Node): void {
+export function recordDeleted(memory: UndoMemory, transaction: Transaction, shared: Node): void {
   let sharedBlocks: Map<string, PositionedNode> | null = null
   for (const [index, before] of transaction.docs.entries()) {
     transaction.mapping.maps[index]?.forEach((from, to) => {
-      for (const { node } of linesWithin(before, from, to)) {
+      // Also finds a line whose text was deleted as a whole.
+      for (const { node } of linesWithin(before, from - 1, to)) {
         const id = idOf(node) as string
+        const lines = memory.get(id) ?? []
+        if (findVersion(lines, node)) continue
         sharedBlocks ??= readBlocksById(shared)
-        const line = sharedBlocks.get(id)?.node
-        if (line?.eq(node)) unsentLines.delete(id)
-        else unsentLines.set(id, line)
-        if (!isHistoryTransaction(transaction)) remoteIds.delete(id)
+        memory.set(id, [...lines, { node, shared: sharedBlocks.get(id)?.node, isEdited: false }])
       }
     })
   }
 }
+
+const findVersion = (lines: readonly RemovedLine[], { content }: Node) =>
+  lines.find(({ node }) => node.content.eq(content))
 
 /** Text blocks with an id that are completely within the range. */
 export function linesWithin(document: Node, from: number, to: number): PositionedNode[] {
@@ -104,7 +114,7 @@ export function removeUndoDuplicates(undo: Transaction, state: EditorState, memo
 function findDuplicates(
   { before, doc, mapping }: Transaction,
   isRestored: (block: PositionedNode) => boolean,
-  { unsentLines, remoteIds }: UndoMemory,
+  memory: UndoMemory,
 ): Duplicate[] {
   const previousBlocks = readBlocksById(before)
   return readBlocks(doc).flatMap((undone): Duplicate | [] => {
@@ -117,21 +127,29 @@ function findDuplicates(
       !deletedAfter && position !== undone.position && node && idOf(node) === id ? { node, position } : null
     const isDeleted = deletedAfter && previous.node.isTextblock && previous.node.childCount > 0
     if (!present && !isDeleted) return []
-    // `remoteIds` lacks cut lines: what others have written in a pasted one stays beside the restored line.
-    if (undone.node.isTextblock && !remoteIds.has(id)) return []
+    const lines = memory.get(id) ?? []
+    // Undo may also revert edits made just before the deletion: then no version has the restored text.
+    const removed = findVersion(lines, undone.node) ?? lines[0]
+    if (undone.node.isTextblock && !removed?.isEdited) return []
     // The undo has moved the line back, as it was before later changes.
-    const merged = present ? mergeVersions(undone.node, present.node, unsentLines) : previous.node
+    const merged = present ? mergeVersions(undone.node, present.node, removed?.shared) : previous.node
     return merged ? { undone, present, merged } : []
   })
 }
 
 /** Merges both versions; null on a conflict: then both blocks are kept. */
-function mergeVersions(undone: Node, present: Node, unsentLines: UndoMemory['unsentLines']): Node | null {
-  const id = idOf(present)
-  if (!present.isTextblock || !unsentLines.has(id)) return present
-  const local = undone.type.create({ ...undone.attrs, blockId: id }, undone.content)
-  const [base, mine, theirs] = [unsentLines.get(id), local, present].map((node) => node?.toJSON() as RichTextNode)
-  const merged = mergeBlock(base, mine as RichTextNode, theirs as RichTextNode)
+function mergeVersions(undone: Node, present: Node, shared: Node | undefined): Node | null {
+  if (!present.isTextblock) return present
+  const local = undone.type.create({ ...undone.attrs, blockId: idOf(present) }, undone.content)
+  const [base, mine, theirs] = [shared, local, present].map((node) => node?.toJSON()) as [
+    RichTextNode | undefined,
+    RichTextNode,
+    RichTextNode,
+  ]
+  // Undoing a paste leaves only what others have added to the line: the restored text isn't in it.
+  const words = wordsOf(mine)
+  if (words.length > 0 && !wordsOf(theirs).some((word) => words.includes(word))) return null
+  const merged = mergeBlock(base, mine, theirs)
   return merged && present.type.schema.nodeFromJSON(merged)
 }
 
