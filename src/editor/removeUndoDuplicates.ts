@@ -141,17 +141,15 @@ function findDuplicates(
 function mergeVersions(undone: Node, present: Node, shared: Node | undefined): Node | null {
   if (!present.isTextblock) return present
   const local = undone.type.create({ ...undone.attrs, blockId: idOf(present) }, undone.content)
-  const [base, mine, theirs] = [shared, local, present].map((node) => node?.toJSON()) as [
-    RichTextNode | undefined,
-    RichTextNode,
-    RichTextNode,
-  ]
+  const [mine, theirs] = [toRecord(local), toRecord(present)]
   // Undoing a paste leaves only what others have added to the line: the restored text isn't in it.
   const words = wordsOf(mine)
   if (words.length > 0 && !wordsOf(theirs).some((word) => words.includes(word))) return null
-  const merged = mergeBlock(base, mine, theirs)
+  const merged = mergeBlock(shared && toRecord(shared), mine, theirs)
   return merged && present.type.schema.nodeFromJSON(merged)
 }
+
+const toRecord = (node: Node) => node.toJSON() as RichTextNode
 
 function removeCopies(
   { tr, doc, selection }: EditorState,
