@@ -151,9 +151,9 @@ function timeAt(period: string | undefined, hour: number, minute: number): Time 
 
 export const times: readonly Matcher<Time>[] = [
   {
-    // "7-8点" and "2-3pm" mean the first hour.
+    // "7-8点" and "2 to 3pm" mean the first hour.
     pattern: new RegExp(
-      `(?<=(?<![\\w./:：-])(\\d{1,2})[-–—~～])(\\d{1,2})(?:\\s*点[半钟整]?${approximateSuffix}|(?:${minutes})?\\s*([ap])\\.?m\\b)`,
+      `(?<=(?<![\\w./:：-])(\\d{1,2})(?:[-–—~～到至]|\\s+to\\s+))(\\d{1,2})(?:\\s*点[半钟整]?${approximateSuffix}|(?:${minutes})?\\s*([ap])\\.?m\\b)`,
       'gi',
     ),
     priority: 1,

@@ -72,7 +72,7 @@ const quantities = new RegExp(
     // "2.5升", "3/4 cup"
     `${number}[./-]\\d{1,2}(?=\\s*${units})`,
     // "2-3件衣服", "2-3 lemons"
-    `${number}-(?:\\d(?=[件条位组道题双根支遍月])|\\d{1,2}(?=号|\\s+[a-z]+s\\b))`,
+    `${number}-(?:\\d(?=[件条位组道题双根支遍月])|\\d{1,2}(?=[号日]|\\s+[a-z]+s\\b))`,
     // "10.5 shoes" and "9-5 job", but not "on 3.15 dentist"
     `${number}(?<!\\b(?:on|by|due)\\s+\\d+)(?:\\.\\d{1,2}|-(?:\\d|1[0-2]))(?=\\s*(?!${timeAfterDate})\\p{Script=Latin})`,
   ].join('|'),

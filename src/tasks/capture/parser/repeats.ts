@@ -105,8 +105,8 @@ export const repeatRules: readonly RepeatMatcher[] = [
     isValidEnd: chineseEnding,
     read([, characters = ''], context) {
       const days = [...characters.matchAll(/[一二三四五六日天]/g)].map(([character]) => chineseWeekday(character))
-      // Without separators, the days are in order: not in "每周四一小时英语".
-      const isUnordered = days.some((day, index) => day && day < (days[index - 1] ?? 0))
+      // Without separators, the days are in order: not in "每周四一小时英语" or "每周二二楼开会".
+      const isUnordered = days.some((day, index) => day && day <= (days[index - 1] ?? 0))
       return isUnordered && days.length === characters.length
         ? undefined
         : onWeekdays([...new Set(days)].sort(), context)
