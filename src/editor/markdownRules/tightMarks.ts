@@ -5,7 +5,7 @@ const delimitedMarks = ['bold', 'italic', 'strike', 'highlight', 'code']
 const wide = '[\\p{sc=Han}\\u2014-\\u2026\\u3000-\\u30ff\\uff00-\\uffef]'
 /** Bold text between words without spaces: `这是**重点**`. Not in code, or names hidden by asterisks: `张**、李**`. */
 const boldBesideWide = new RegExp(
-  `(?<=^[^\`]*(?:${wide}|[^\\s*\`](?=\\*\\*${wide})))\\*\\*([^\\s*\\p{Pe}\\p{Pf}、，。；：！？,;:!?/][^*]*)\\*\\*$`,
+  `(?<=^[^\`]*(?:${wide}|[^\\s*\`](?=\\*\\*${wide})))\\*\\*([^\\s*\\p{Pe}\\p{Pf}（、，。；：！？,;:!?/][^*]*)\\*\\*$`,
   'u',
 )
 
