@@ -171,7 +171,7 @@ function moveLine(transaction: Transaction, { id, node, shared }: CutLine, from:
   removeBlock(transaction, transaction.mapping.slice(start).map(from))
 }
 
-const toRecord = (node: Node) => node.toJSON() as RichTextNode
+export const toRecord = (node: Node) => node.toJSON() as RichTextNode
 
 /** Also removes parents that contain nothing else. */
 function removeBlock(transaction: Transaction, position: number): void {

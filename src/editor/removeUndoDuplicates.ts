@@ -2,9 +2,8 @@ import { getChangedRanges } from '@tiptap/core'
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
-import type { RichTextNode } from '@/content/formats'
 import { mergeBlock, wordsOf } from '@/content/mergeBlock'
-import { findFormerId, markCutEdited, markCutRestored } from './cutLines'
+import { findFormerId, markCutEdited, markCutRestored, toRecord } from './cutLines'
 
 /* Merging restores a deleted block that another user has edited. Undoing the deletion would insert it a second time. */
 
@@ -148,8 +147,6 @@ function mergeVersions(undone: Node, present: Node, shared: Node | undefined): N
   const merged = mergeBlock(shared && toRecord(shared), mine, theirs)
   return merged && present.type.schema.nodeFromJSON(merged)
 }
-
-const toRecord = (node: Node) => node.toJSON() as RichTextNode
 
 function removeCopies(
   { tr, doc, selection }: EditorState,
